@@ -213,6 +213,32 @@ test("keys act on keyframes that were just pasted, and on a drawing that was jus
   expect(await changeBy(() => app.keys("Delete"))).toEqual({ layers: -1 });
 });
 
+test("keys act on a figure that was picked by its hips, although a new copy of a clip is selected", async () => {
+  await PICKS.clip();
+  await app.keys("Control+d", "v");
+  const [x, y] = await app.eval(() => {
+    const { Skeleton } = window.App;
+    return Skeleton!.jointWorld(Skeleton!.solve(Skeleton!.activeSkel()!), "pelvis")!;
+  });
+  await clickAt(x, y);
+  expect(await changeBy(() => app.keys("Delete"))).toEqual({});
+});
+
+test("who types a name while files arrive goes on typing", async () => {
+  await PICKS.clip();
+  await app.keys("Enter");
+  await app.eval(async () => {
+    const { App } = window;
+    const file = App.Media.list()[0]!.file!;
+    await App.importFiles([new File([file], "mới.png", { type: "image/png" })], { add: true });
+  });
+  await app.type("Hòm");
+  await app.keys("Backspace", "Enter");
+  const names = () => app.eval(() => window.App.project.layers.map(({ name }) => name));
+  expect(await names()).toEqual(expect.arrayContaining(["mới.png", "Hò"]));
+  expect(await app.eval(() => window.App.getSelectedLayers().map(({ name }) => name))).toEqual(["Hò"]);
+});
+
 test("menus delete what they name", async () => {
   await PICKS.keyframe();
   await app.click(`${bar("hộp")} > .tl-bar-label`, { button: "right" });

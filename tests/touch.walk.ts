@@ -461,7 +461,7 @@ test("a hand beside a pen that drags keyframes takes none of them away", async (
       layer.expanded = true;
       for (const t of [1, 2]) App.Anim.setKey(layer, "rotation", t, t);
     });
-    App.state.selectedKeys = App.project.layers[0]!.keys.rotation!.map(({ id }) => id);
+    Object.assign(App.state, { selectedKeys: App.project.layers[0]!.keys.rotation!.map(({ id }) => id) });
     // Dragged keyframes snap to the playhead, and where earlier tests have left it depends on the computer's speed.
     App.Engine.seek(0);
   });

@@ -46,6 +46,8 @@ export interface Kernel extends ReturnType<typeof registration> {
   getSelectedLayers(): Layer[];
   getSelectedLayer(): Layer | null;
   setSelection(ids?: readonly string[]): void;
+  /** Runs `work`. Layers that it selects don't stay selected, and nobody is told of them. */
+  keepSelection<T>(work: () => T): T;
   layerType(layer: Layer): LayerTypeDef | undefined;
   layerMedia(layer: Layer): HTMLVideoElement | HTMLAudioElement | null;
   markDirty(value?: unknown): void;
@@ -92,6 +94,9 @@ const MERGED_LINE_TOOL = "Đường thẳng đã gộp vào Cọ vẽ: giữ Ctr
  * search.
  */
 const lastIndexById = new Map<string, number>();
+
+/** Whether layers that get selected now won't stay selected. */
+let keepsSelection = false;
 
 /** Returns the layer with this id in the list of a composition. */
 export function layerIn(layers: readonly Layer[], id: string): Layer | null {
@@ -194,7 +199,21 @@ const kernel: Kernel = {
     const same = ids.length === state.selection.length && ids.every((id, i) => id === state.selection[i]);
     if (same) return;
     state.selection = [...ids];
-    App.emit("selection:changed", { ids: state.selection });
+    if (!keepsSelection) App.emit("selection:changed", { ids: state.selection });
+  },
+
+  keepSelection<T>(work: () => T): T {
+    const { selection } = state;
+    const wasKept = keepsSelection;
+    keepsSelection = true;
+    try {
+      return work();
+    } finally {
+      keepsSelection = wasKept;
+      state.selection = selection;
+      // The work may have removed selected layers.
+      App.setSelection(selection.filter((id) => App.getLayer(id)));
+    }
   },
 
   layerType(layer: Layer) {

@@ -5,7 +5,8 @@ export interface AppState {
   playing: boolean;
   /** Ids of the selected layers, in the order in which they were selected. */
   selection: string[];
-  selectedKeys: string[];
+  /** Ids of the selected keyframes. Call `pickKeys` of `shell/commands/targets` to select others. */
+  readonly selectedKeys: readonly string[];
   /**
    * The selected motion block (ready-made movement on the timeline), and the id of the layer in whose row the user
    * selected the block (`lid`).

@@ -6,6 +6,7 @@
 import { App } from "../core/app";
 import type { Layer } from "../core/records";
 import { util } from "../core/util";
+import { isTypingNow } from "../ui/typing";
 import { Inplace } from "./inplace/api";
 import { isPiece, pieceAt, piecesOf } from "./pieces";
 import { Project } from "./project/api";
@@ -96,7 +97,9 @@ export interface Here {
   exists(): boolean;
   /**
    * Runs `work` as one undo step, as if the composition were still open and the playhead still at its old time. If
-   * the user has opened another composition, the selection there stays. Returns null if the place no longer exists.
+   * the user has opened another composition, the selection there stays. It also stays while the user is typing: the
+   * text field would otherwise disappear, and the next letters would run shortcuts. Returns null if the place no longer
+   * exists.
    */
   edit<T>(label: string, work: () => T): T | null;
 }
@@ -133,6 +136,10 @@ export function here(): Here {
     compId,
     time,
     exists,
-    edit: (label, work) => (exists() ? App.edit(label, () => run(label, work)) : null),
+    edit(label, work) {
+      if (!exists()) return null;
+      const edit = () => run(label, work);
+      return App.edit(label, () => (isTypingNow() ? App.keepSelection(edit) : edit()));
+    },
   };
 }

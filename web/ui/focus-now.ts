@@ -21,6 +21,26 @@ export function typeNow(field: HTMLInputElement | HTMLTextAreaElement): void {
   field.select();
 }
 
+let applying: HTMLElement | null = null;
+
+/**
+ * Makes a text field apply what was typed so far, although the user goes on typing. Many fields only do this when they
+ * lose the focus, so it is taken away for a moment.
+ */
+export function applyTyped(field: HTMLElement): void {
+  applying = field;
+  field.blur();
+  applying = null;
+  if (field.isConnected) field.focus({ preventScroll: true });
+}
+
+/**
+ * Whether a text field that loses the focus will get it back, so that it must stay open: it only applies what was typed,
+ * or the user has turned to another window, for example to the dialog for saving.
+ */
+export const staysOpen = (field: HTMLElement): boolean =>
+  field === applying || field === document.activeElement;
+
 if (typeof window !== "undefined") {
   firstInput.add({
     id: "kept-focus",

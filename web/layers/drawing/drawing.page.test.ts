@@ -313,19 +313,25 @@ test.each([
   expect(App.Draw.painted(layer)).toEqual(fields.length ? box : null);
 });
 
-test("of several selected drawings, a tool that changes paint gets the one where it was pressed, else the last one", () => {
+test("of several selected drawings, a tool that changes paint gets the one at the pointer, also at a later frame", () => {
   const { Draw, Project } = App;
-  const [left, right] = [0, 5].map((x) => {
-    const layer = Project.addLayer("drawing", { start: 0, dur: 1, select: false });
-    for (const side of [x, x + 2]) pen(layer).fillRect(side, 0, 1, 4);
-    App.emit("layer:pixels", { id: layer.id });
-    return layer;
-  }) as [Layer, Layer];
+  const [left, right, laterLeft, laterRight] = [0, 1].flatMap((start) =>
+    [0, 5].map((x) => {
+      const layer = Project.addLayer("drawing", { start, dur: 1, row: `R${x}`, select: false });
+      for (const side of [x, x + 2]) pen(layer).fillRect(side, 0, 1, 4);
+      App.emit("layer:pixels", { id: layer.id });
+      return layer;
+    }),
+  ) as [Layer, Layer, Layer, Layer];
   App.state.time = 0;
   App.setSelection([left.id, right.id]);
   const at = (x: number) => Draw.activeLayer(() => null, { x, y: 2 });
-  expect([at(1.5), at(6.5), at(4)]).toEqual([left, right, right]);
+  expect([at(1.5), at(3.5), at(4.5), at(6.5)]).toEqual([left, left, right, right]);
   expect(App.state.selection).toEqual([left.id, right.id]);
+  expect(Draw.activeLayer()).toBe(right);
+  App.state.time = 1.5;
+  expect([at(1.5), at(6.5)]).toEqual([laterLeft, laterRight]);
+  App.state.time = 0;
 });
 
 test("after a step to the row's next drawing, tools change what is seen there, never the drawing left behind", () => {

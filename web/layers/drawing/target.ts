@@ -32,17 +32,28 @@ function nextInRow(layer: Layer): Layer | null {
   return next?.type === "drawing" ? next : null;
 }
 
-/** Whether the point of the composition lies on the layer, for drawings also between their painted lines. */
-function surrounds(layer: Layer, { x, y }: Point): boolean {
-  if (layer.type !== "drawing") return true;
-  const at = Draw.toLocal(layer, x, y);
-  const box = Draw.painted(layer);
-  return !!box && box.x0 <= at.x && at.x <= box.x1 && box.y0 <= at.y && at.y <= box.y1;
+/**
+ * Returns how far a point of the composition is from the box around the drawing's paint, in pixels of the composition. It
+ * is 0 between painted lines.
+ */
+function distanceTo(drawing: Layer, at: Point): number {
+  const box = Draw.painted(drawing);
+  if (!box) return Number.POSITIVE_INFINITY;
+  const { x, y } = Draw.toLocal(drawing, at.x, at.y);
+  const beside = (v: number, low: number, high: number) => Math.max(low - v, 0, v - high);
+  return Math.hypot(beside(x, box.x0, box.x1), beside(y, box.y0, box.y1)) / Draw.sizeFor(drawing, 1);
 }
 
-/** Returns the one of these layers that lies at the point of the composition; the topmost if there are several. */
-const layerAt = (layers: readonly Layer[], at: Point): Layer | null =>
-  Renderer.hitTest(at.x, at.y, App.state.time, (layer) => layers.includes(layer) && surrounds(layer, at));
+/** Returns the one of these layers that the user means by a press with a tool that changes existing paint. */
+function layerAt(layers: readonly Layer[], at: Point): Layer | undefined {
+  const drawings = layers.filter(({ type }) => type === "drawing");
+  const distances = new Map(drawings.map((drawing) => [drawing, distanceTo(drawing, at)]));
+  const takes = (layer: Layer) => layers.includes(layer) && !distances.get(layer);
+  const hit = Renderer.hitTest(at.x, at.y, App.state.time, takes);
+  // An eraser is often pressed beside the lines that it then crosses.
+  const nearest = Math.min(...distances.values());
+  return hit ?? drawings.find((drawing) => distances.get(drawing) === nearest);
+}
 
 const create = (): Layer => App.edit("Tạo lớp vẽ", () => Project.addLayer("drawing", { within: true }));
 
@@ -56,7 +67,7 @@ function createBeside(selected: Layer | undefined): Layer {
 export const target = {
   activeLayer(otherwise, at) {
     const selected = App.getSelectedLayers().reverse();
-    const latestFirst = selected.map((layer) => nextInRow(layer) ?? layer);
+    const latestFirst = [...new Set(selected.map((layer) => nextInRow(layer) ?? layer))];
     const paintable = latestFirst.filter(
       (layer) => isPaintable(layer) && !layer.locked && layer.visible && active(layer),
     );
@@ -68,8 +79,8 @@ export const target = {
     }
     const layer = usable ?? (otherwise ? otherwise() : createBeside(latestFirst.at(-1)));
     if (!layer) return null;
-    // The tool goes on with the drawing that is visible now, so select it instead of the earlier one.
-    if (usable && !selected.includes(usable)) App.setSelection([usable.id]);
+    // The tool goes on with the drawings that are visible now, so select them instead of the earlier ones.
+    if (usable && !selected.includes(usable)) App.setSelection(latestFirst.map(({ id }) => id).reverse());
     if (layer.type === "drawing") return isPictureLoaded(layer) ? layer : null;
     if (Draw.convertImage(layer)) return layer;
     return otherwise ? null : create();

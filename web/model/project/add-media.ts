@@ -115,7 +115,7 @@ export const addMedia = {
   addCompItem: (item: Pick<CompItem, "compId">, time?: number, options: PlaceOptions = {}): Layer | null =>
     addAsEdit(additionOfComp(item, time, options)),
 
-  addInTurn(items, from, place, select = true) {
+  addInTurn(items, from, place) {
     const added: Layer[] = [];
     let time = from;
     const add = () => {
@@ -128,7 +128,7 @@ export const addMedia = {
         // real end.
         time = item.kind === "audio" ? layer.start : Project.layerEnd(layer);
       }
-      if (select && added.length) App.setSelection(added.map(({ id }) => id));
+      if (added.length) App.setSelection(added.map(({ id }) => id));
     };
     if (items.length) App.edit(additionLabel(items), add, { whole: true });
     return added;

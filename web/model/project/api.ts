@@ -287,15 +287,14 @@ export interface ProjectApi {
   addMedia(item: MediaItem | CompItem, time?: number, options?: PlaceOptions): Layer | null;
   addCompItem(item: Pick<CompItem, "compId">, time?: number, options?: PlaceOptions): Layer | null;
   /**
-   * Adds several items as one undo step and selects them, unless `select` is false. Starting at `time`, pictures and
-   * films follow each other; a sound starts together with the item after it. `place` returns the position of an item,
-   * given the layer added before it.
+   * Adds several items as one undo step and selects them. Starting at `time`, pictures and films follow each other; a
+   * sound starts together with the item after it. `place` returns the position of an item, given the layer added
+   * before it.
    */
   addInTurn(
     items: readonly (MediaItem | CompItem)[],
     time: number,
     place: (item: MediaItem | CompItem, before: Layer | undefined) => PlaceOptions,
-    select?: boolean,
   ): Layer[];
   removeLayers(ids: readonly string[]): void;
   moveLayer(id: string, index: number): void;

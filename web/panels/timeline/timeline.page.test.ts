@@ -7,9 +7,11 @@ import "../../layers";
 import "..";
 import { App } from "../../core/app";
 import type { PanelApi } from "../../core/defs";
+import { commands } from "../../core/registry";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
 import { followPointer, holdDrag } from "../../ui/drag";
+import { applyTyped } from "../../ui/focus-now";
 import { type TimelineView, timelineParts } from "./api";
 import { createTimeline } from "./instance";
 
@@ -87,6 +89,26 @@ test("work in a composition that is not open leaves no trace, not even after an 
   emit.mockRestore();
 });
 
+test("buttons show the setting of the edited composition, and beside it that of their own", () => {
+  const checked = () => App.project.comp.bg === "#ffffff";
+  commands.add({ id: "test.white", label: "Nền trắng", toolbar: "timeline", checked, run() {} });
+  nest(2);
+  App.project.comps.get("C1")!.comp.bg = "#ffffff";
+  const outer = open("C0");
+  const isOn = (body: HTMLElement) => body.querySelector('[data-tlcmd="test.white"]')!.matches(".on");
+  const inner = document.createElement("div");
+  createTimeline(inner, { key: "C1" });
+  const shown = () => [isOn(outer), isOn(inner)];
+  expect(shown()).toEqual([false, true]);
+  App.Project.openComp("C1");
+  expect(shown()).toEqual([false, true]);
+  App.Project.openComp("C0");
+  App.Inplace.enter("C0", ["L0"]);
+  expect(shown()).toEqual([true, true]);
+  App.Inplace.exit();
+  expect(shown()).toEqual([false, true]);
+});
+
 test("many changes cost one render, and a hidden tab none", async () => {
   nest(1);
   const body = open("C0");
@@ -130,7 +152,11 @@ test("rows outside the view have their bars, and get the rest when they come int
   const last = tl.rows.querySelector<HTMLElement>('[data-id="L299"].tl-bar')!;
   expect([last.getBoundingClientRect().width, last.childElementCount]).toEqual([400, 0]);
   expect(tl.api.renameClip("L299")).toBe(true);
-  expect(document.activeElement).toBe(last.querySelector("input"));
+  const box = last.querySelector("input")!;
+  expect(document.activeElement).toBe(box);
+  box.value = "Tên";
+  applyTyped(box);
+  expect([App.project.layers.at(-1)!.name, document.activeElement]).toEqual(["Tên", box]);
 });
 
 test("a bar shows the keyframes inside its clip, not those that a cut left outside", () => {

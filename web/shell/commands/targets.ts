@@ -43,12 +43,12 @@ interface PickOptions {
 }
 
 /**
- * Whether layers were selected last, in whatever way. Keys then act on the layers, and not on what has stayed selected
- * with them.
+ * Whether layers were selected last, by the user or, for example, because a stroke has created one. Keys then act on the
+ * layers, and not on what has stayed selected with them.
  */
 let layersLast = false;
-App.on("selection:changed", () => {
-  layersLast = true;
+App.on("selection:changed", ({ ids }) => {
+  layersLast = ids.length > 0;
 });
 
 /**
@@ -61,7 +61,7 @@ export function pick(id: string, { adds = false }: PickOptions = {}): void {
     const stays = [id, partOf, "layers"].includes(kind.id) || (adds && kind.staysWhenAdding);
     if (!stays) kind.leave();
   });
-  layersLast = adds;
+  layersLast = adds && App.state.selection.length > 0;
 }
 
 /** Selects layers for a press of the user on them. Nothing else remains selected. */
@@ -70,10 +70,20 @@ export function pickLayers(ids: readonly string[], options?: PickOptions): void 
   pick("layers", options);
 }
 
-/** Selects keyframes that the user has just made or searched for, so that the next key acts on them. */
+/**
+ * Changes which keyframes are selected, but not what keys act on. Only for keyframes that were deleted, and while the
+ * user drags a selection rectangle. Otherwise call `pickKeys`.
+ */
+export const markKeys = (ids: readonly string[]): void =>
+  void Object.assign(App.state, { selectedKeys: [...ids] });
+
+/**
+ * Selects these keyframes instead of the present ones, whether the user has pressed, made or searched for them. The
+ * next key acts on them.
+ */
 export function pickKeys(ids: readonly string[]): void {
   if (ids.length) pick("keys");
-  App.state.selectedKeys = [...ids];
+  markKeys(ids);
 }
 
 /** Returns the kind on which keys act now; undefined if nothing is selected. */
@@ -133,7 +143,7 @@ export function removeSelectedKeys(label: string): void {
         if (keys.some((key) => ids.has(key.id))) layer.keys[prop] = keys.filter((key) => !ids.has(key.id));
       }
     }
-    App.state.selectedKeys = [];
+    markKeys([]);
   });
 }
 
@@ -153,7 +163,7 @@ selectedKinds.add({
   has: () => App.state.selectedKeys.length > 0,
   leave() {
     if (!App.state.selectedKeys.length) return;
-    App.state.selectedKeys = [];
+    markKeys([]);
     App.Timeline?.schedule();
   },
   delete: () => removeSelectedKeys("Xóa keyframe"),

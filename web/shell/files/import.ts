@@ -6,7 +6,6 @@ import type { CompItem } from "../../model/media-item";
 import { type Here, here } from "../../model/moment";
 import { additionLabel } from "../../model/project/add-media";
 import { Project } from "../../model/project/api";
-import { isTypingNow } from "../keyboard/focus";
 
 /**
  * Adds items to the timeline, each on a new row above the one before. The first begins where the playhead was when the
@@ -14,14 +13,14 @@ import { isTypingNow } from "../keyboard/focus";
  */
 export function placeInTurn(items: readonly (MediaItem | CompItem)[], asked: Here): Layer[] {
   if (!items.length) return [];
-  const place = ({ kind }: MediaItem | CompItem, previous: Layer | undefined) => {
-    // Each item is placed on a new row above the previous one. But sounds usually lie on the lowest rows, so a
-    // picture right above a sound would be hidden by the clips on higher rows. Such a picture is placed on top
-    // instead.
-    const isCovered = previous && !hasPosition(previous) && kind !== "audio";
-    return { aboveRow: isCovered ? App.project.layers[0]?.row : previous?.row };
-  };
-  const add = () => Project.addInTurn(items, asked.time, place, !isTypingNow());
+  const add = () =>
+    Project.addInTurn(items, asked.time, ({ kind }, previous) => {
+      // Each item is placed on a new row above the previous one. But sounds usually lie on the lowest rows, so a
+      // picture right above a sound would be hidden by the clips on higher rows. Such a picture is placed on top
+      // instead.
+      const isCovered = previous && !hasPosition(previous) && kind !== "audio";
+      return { aboveRow: isCovered ? App.project.layers[0]?.row : previous?.row };
+    });
   return asked.edit(additionLabel(items), add) ?? [];
 }
 

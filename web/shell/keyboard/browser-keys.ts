@@ -1,4 +1,4 @@
-import { isTyping } from "./focus";
+import { isTyping } from "../../ui/typing";
 import { names } from "./names";
 
 /** Keys that lead to the previous or next page, also from text fields. "Ctrl" stands for the Command key on macOS. */

@@ -1,15 +1,16 @@
 import { App } from "../../core/app";
 import { reg } from "../../core/registry";
 import { firstInput, type InputEventName } from "../../ui/first-input";
+import { applyTyped } from "../../ui/focus-now";
 import { inOrder, isBusy } from "../../ui/input-order";
 import { OWN_ALT, topModal } from "../../ui/modal";
+import { isTyping } from "../../ui/typing";
 import { escapeHandlers, Keyboard, type KeyboardApi } from "./api";
 import { suppressBrowserKeys } from "./browser-keys";
 import {
   dialogOpen,
   isField,
   isLeftList,
-  isTyping,
   leaveButton,
   leaveChosen,
   leaveFieldOnPress,
@@ -22,6 +23,8 @@ import { ERASING, finishWaiting, isReplacement, unlessReplaced, wasTakenAway } f
 
 /** Shortcuts that also work in text fields: save, open, export, import and composition settings. */
 const ALLOW_IN_INPUT = new Set(["Ctrl+S", "Ctrl+O", "Ctrl+M", "Ctrl+I", "Ctrl+K"]);
+
+const DELETING = ["Delete", "Backspace"];
 
 const isHold = (id: string): boolean => !!reg.commands.get(id)?.hold;
 
@@ -61,19 +64,14 @@ function pressAltInField(event: KeyboardEvent): boolean {
 
 const SAVING = ["project.save", "project.saveAs"];
 
-/**
- * Saves the project when Ctrl+S is pressed inside a text field. The field first loses the focus, because many fields
- * only then apply what was typed. It gets the focus back if it still exists, so that the user can continue typing.
- */
+/** Saves the project, with the text typed so far, when Ctrl+S is pressed inside a text field. */
 function pressSaveInField(event: KeyboardEvent): boolean {
   if (Keyboard.recorder || dialogOpen() || !isField(event.target)) return false;
   const id = Keyboard.resolve(Keyboard.combo(event));
   if (id === undefined || !SAVING.includes(id) || (!event.ctrlKey && !event.metaKey)) return false;
   event.preventDefault();
   event.stopPropagation();
-  const field = event.target as HTMLElement;
-  field.blur();
-  if (field.isConnected) field.focus({ preventScroll: true });
+  applyTyped(event.target as HTMLElement);
   if (!event.repeat) App.runCommand(id);
   return true;
 }
@@ -220,8 +218,9 @@ export const dispatch = {
       startHold(id, event);
       return;
     }
-    // A held tool key selects the tool only once. Other held keys, such as arrows, repeat their command.
-    if (event.repeat && id.startsWith("tool.")) return;
+    // A held key selects a tool only once, and deletes only once: after the selected keyframes, their whole layer would
+    // follow. Other held keys, such as arrows, repeat their command.
+    if (event.repeat && (id.startsWith("tool.") || DELETING.includes(event.key))) return;
     leaveButton();
     // Input method programs send Backspace to replace a letter. `unlessReplaced` waits a moment, and only runs the
     // command if no new letter follows.

@@ -1,33 +1,13 @@
 import { topModal } from "../../ui/modal";
-
-const TYPED = new Set(
-  "text search email url password tel number date time datetime-local month week".split(" "),
-);
+import { isEditable, isTyping } from "../../ui/typing";
 
 const PRESSABLE = "button, input, select, a, summary";
 const KEEPS_FOCUS = "input, textarea, select, label, [data-keepfocus]";
 
-const editable = (target: EventTarget | null): boolean =>
-  target instanceof HTMLElement && target.isContentEditable;
-
 /** Whether the element is an input, a list or editable text, and may need a key for itself. */
 export function isField(target: EventTarget | null): boolean {
-  return (target instanceof Element && target.matches("input, textarea, select")) || editable(target);
+  return (target instanceof Element && target.matches("input, textarea, select")) || isEditable(target);
 }
-
-/** Whether the user types text in this element. Sliders, check boxes, lists and buttons don't count. */
-export function isTyping(element: EventTarget | null): boolean {
-  if (element instanceof HTMLInputElement) {
-    return TYPED.has((element.getAttribute("type") || "text").toLowerCase());
-  }
-  return element instanceof HTMLTextAreaElement || editable(element);
-}
-
-/**
- * Whether the user is typing text at this moment. Then don't select what arrives by itself, such as imported files: the
- * text field would disappear, and the next letters would run shortcuts.
- */
-export const isTypingNow = (): boolean => isTyping(document.activeElement);
 
 export function unfocus(element: EventTarget | null): void {
   if (element instanceof HTMLElement && element.matches(PRESSABLE)) element.blur();
@@ -48,7 +28,7 @@ export function leaveFieldOnPress(target: EventTarget | null): void {
   pressed = target instanceof Element ? target : null;
   const active = document.activeElement;
   if (!(active instanceof HTMLElement) || !pressed || active.contains(pressed)) return;
-  if (!isField(active) || !(editable(target) || pressed.closest(KEEPS_FOCUS))) active.blur();
+  if (!isField(active) || !(isEditable(target) || pressed.closest(KEEPS_FOCUS))) active.blur();
 }
 
 /**

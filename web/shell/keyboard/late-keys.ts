@@ -1,6 +1,6 @@
 import { isBusy } from "../../ui/input-order";
+import { isTyping } from "../../ui/typing";
 import { Keyboard } from "./api";
-import { isTyping } from "./focus";
 
 /** What the browser does in a text field for keys that type no character. */
 const EDITING: Readonly<Record<string, string>> = {

@@ -3,6 +3,7 @@ import { userEvent } from "vitest/browser";
 import type { FieldInfo, SchemaItem } from "../../core/defs";
 import "..";
 import { UI } from "../api";
+import { applyTyped } from "../focus-now";
 import { numberBox, numberIn } from "./number-box";
 
 function number(def: SchemaItem, start: number) {
@@ -76,6 +77,17 @@ test("the setter learns which change begins a drag, and what was typed", () => {
     { scrub: true, first: false, v0: 10 },
     { typed: true },
   ]);
+});
+
+test("a number that is saved while it is typed counts, and the typing can go on", () => {
+  const n = number({ step: 0.1 }, 2);
+  n.type("1,5");
+  const box = n.typing()!;
+  applyTyped(box);
+  expect([n.value(), document.activeElement]).toEqual([1.5, box]);
+  box.value = "1,57";
+  box.blur();
+  expect([n.value(), n.typing()]).toEqual([1.6, null]);
 });
 
 test("typing takes a decimal comma, drops what is no number, and keeps the value on Escape or without a change", () => {

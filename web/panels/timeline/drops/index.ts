@@ -4,7 +4,6 @@ import { Media } from "../../../engine/media/api";
 import { Inplace } from "../../../model/inplace/api";
 import { here } from "../../../model/moment";
 import { additionLabel } from "../../../model/project/add-media";
-import { isTypingNow } from "../../../shell/keyboard/focus";
 import { UI } from "../../../ui/api";
 import { carriesFiles, droppedFiles } from "../../../ui/drop";
 import { type DropItem, type DropPlace, type DropShape, dropKindOf } from "../../api";
@@ -65,7 +64,7 @@ function placerAt(target: MediaDropTarget): NonNullable<DropPlace["place"]> {
   return (items: readonly DropItem[]) => {
     const known = items.filter((item) => item.kind === "comp" || Media.get(item.id) === item);
     if (!known.length) return [];
-    const added = dropped.edit(additionLabel(known), () => placeMedia(known, target, !isTypingNow()));
+    const added = dropped.edit(additionLabel(known), () => placeMedia(known, target));
     if (!added) UI.toast(DELETED, "warn");
     return added ?? [];
   };

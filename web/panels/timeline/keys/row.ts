@@ -30,7 +30,7 @@ function toggleEase(keyId: string, layerId: string, prop: string): void {
  * this keyframe to the selection or removes it. Without Shift, a press on a selected keyframe changes nothing, so
  * that the user can drag the whole selection.
  */
-function keysAfter(id: string, withShift: boolean): string[] {
+function keysAfter(id: string, withShift: boolean): readonly string[] {
   const { selectedKeys: keys } = App.state;
   if (!keys.includes(id)) return withShift ? [...keys, id] : [id];
   return withShift ? keys.filter((one) => one !== id) : keys;

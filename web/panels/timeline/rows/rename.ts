@@ -3,7 +3,7 @@ import { util } from "../../../core/util";
 import { Inplace } from "../../../model/inplace/api";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
-import { typeNow } from "../../../ui/focus-now";
+import { staysOpen, typeNow } from "../../../ui/focus-now";
 import { refreshView } from "../playhead";
 import type { Timeline } from "../timeline";
 
@@ -37,10 +37,11 @@ function editInline(tl: Timeline, shown: HTMLElement, cls: string, commit: (text
     const text = box.value.trim();
     if (text) commit(text);
   };
-  const close = () => {
+  const finish = (ok: boolean) => {
     if (done) return;
     done = true;
     if (dragged) dragged.draggable = true;
+    if (ok) apply();
     if (box.isConnected) box.replaceWith(shown);
     tl.api.schedule();
   };
@@ -48,18 +49,13 @@ function editInline(tl: Timeline, shown: HTMLElement, cls: string, commit: (text
     event.stopPropagation();
     // While a Vietnamese letter is being composed, Enter only completes that letter.
     if (event.isComposing) return;
-    if (event.key === "Enter") apply();
-    if (["Enter", "Escape"].includes(event.key)) close();
+    if (event.key === "Enter") finish(true);
+    else if (event.key === "Escape") finish(false);
   });
   for (const press of ["pointerdown", "mousedown", "dblclick"]) {
     box.addEventListener(press, (event) => event.stopPropagation());
   }
-  box.addEventListener("blur", () => {
-    if (done) return;
-    apply();
-    // A shortcut that saves the project takes the focus away only for a moment.
-    queueMicrotask(() => document.activeElement !== box && close());
-  });
+  box.addEventListener("blur", () => (staysOpen(box) ? apply() : finish(true)));
   shown.replaceWith(box);
   typeNow(box);
 }

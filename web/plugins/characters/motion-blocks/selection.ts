@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { selectedKinds } from "../../../shell/commands/targets";
+import { pickKeys, selectedKinds } from "../../../shell/commands/targets";
 import { MotionBlocks, type MotionBlocksApi } from "../motion-blocks-api";
 
 /**
@@ -16,7 +16,7 @@ export const selection = {
   },
 
   select(id, lid = null) {
-    App.state.selectedKeys = [];
+    pickKeys([]);
     App.state.selBlock = id ? { id, lid } : null;
     const { selection } = App.state;
     if (lid && App.getLayer(lid) && (selection.length !== 1 || selection[0] !== lid)) App.setSelection([lid]);

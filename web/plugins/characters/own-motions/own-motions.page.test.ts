@@ -12,6 +12,7 @@ import { App } from "../../../core/app";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
+import { pickKeys } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import type { LibraryItem } from "../library-api";
 import type { CustomMotion } from "../own-motions-api";
@@ -44,7 +45,7 @@ function posed() {
       Anim.setKey(s, "scale", t, [50 + 25 * i, 50 + 25 * i]);
     }
   });
-  App.state.selectedKeys = Object.values(s.keys).flatMap((keys) => keys.map(({ id }) => id));
+  pickKeys(Object.values(s.keys).flatMap((keys) => keys.map(({ id }) => id)));
   App.setSelection([s.id]);
   return s;
 }

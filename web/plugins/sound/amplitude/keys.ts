@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer, PropValue } from "../../../core/records";
 import { Anim, accessors } from "../../../model/anim/api";
 import { scheduleTimelines } from "../../../panels/timeline/api";
+import { pickKeys } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { Amplitude, type AmplitudeApi, type LevelPoint } from "../amplitude-api";
 import { bytesOf, isAmplitude, rateOf } from "./data";
@@ -62,7 +63,7 @@ function numbersPerValue(layer: Layer, prop: string): number {
 export function pasteOnto(points: readonly LevelPoint[], layer: Layer, prop: string): void {
   const paste = () => Amplitude.pasteKeys(points, layer, prop, App.state.time);
   const ids = App.edit("Dán keyframe biên độ", paste, { change: { source: "timeline" } });
-  App.state.selectedKeys = ids;
+  pickKeys(ids);
   scheduleTimelines();
   if (!ids.length) UI.toast("Thuộc tính này không nhận được keyframe số", "warn");
   else UI.toast(`Đã dán ${ids.length} keyframe biên độ vào ${Anim.propLabel(layer, prop)}`);

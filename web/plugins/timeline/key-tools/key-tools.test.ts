@@ -5,6 +5,7 @@ import { Anim } from "../../../model/anim/api";
 import type { Interpolation } from "../../../model/layer";
 import { Project } from "../../../model/project/api";
 import { clip } from "../../../model/test-kit";
+import { pickKeys } from "../../../shell/commands/targets";
 import { KeyTools } from "../key-tools-api";
 import { edits, same } from "./edits";
 import { search } from "./search";
@@ -29,7 +30,7 @@ test("reversed keyframes play the same way backwards", () => {
     [3, 30, "ease"],
   ]);
   const ids = layer.keys.opacity!.map(({ id }) => id);
-  App.state.selectedKeys = ids;
+  pickKeys(ids);
   const at = (t: number) => Anim.valueRaw(layer, "opacity", t) as number;
   const before = [0, 0.5, 1.5, 2.7, 3].map(at);
   expect(edits.reverse()).toBe(1);
@@ -49,7 +50,7 @@ test("keyframes that are not selected stay, and the order by time is kept", () =
     [1, 10],
     [2, 20],
   ]);
-  App.state.selectedKeys = [0, 1, 3].map((i) => layer.keys.opacity![i]!.id);
+  pickKeys([0, 1, 3].map((i) => layer.keys.opacity![i]!.id));
   edits.reverse();
   expect(keysOf(layer).map(([t, v]) => [t, v])).toEqual([
     [0, 20],
@@ -117,7 +118,7 @@ test("a reversed keyframe that lands on another one replaces it", () => {
     [2, 20],
     [3, 30],
   ]);
-  App.state.selectedKeys = [0, 1, 3].map((i) => layer.keys.opacity![i]!.id);
+  pickKeys([0, 1, 3].map((i) => layer.keys.opacity![i]!.id));
   edits.reverse();
   expect(keysOf(layer).map(([t, v]) => [t, v])).toEqual([
     [0, 30],

@@ -5,7 +5,7 @@ import type { KeySelApi } from "../../../panels/timeline/api";
 import { timelineAt } from "../../../panels/timeline/focus";
 import { findKey, findKeys, refresh } from "../../../panels/timeline/keys/find";
 import { placedKeys } from "../../../panels/timeline/keys/places";
-import { isPicked, pick, selectAllSteps } from "../../../shell/commands/targets";
+import { isPicked, markKeys, pickKeys, selectAllSteps } from "../../../shell/commands/targets";
 import { firstInput } from "../../../ui/first-input";
 import { KeySel } from "../keyframes-api";
 import { clip, copyKeys, cutKeys, duplicateKeys, hasClip, pasteKeys } from "./clipboard";
@@ -21,8 +21,7 @@ const canCopy = () => anySelected() && !isPicked("list-entry");
 
 function selectAll(): void {
   const tl = timelineAt();
-  pick("keys");
-  App.state.selectedKeys = tl ? placedKeys(tl).map(({ id }) => id) : [];
+  pickKeys(tl ? placedKeys(tl).map(({ id }) => id) : []);
   refresh();
 }
 
@@ -91,7 +90,7 @@ function dropLostKeys(): void {
   const { selectedKeys } = App.state;
   if (!selectedKeys.length) return;
   const kept = findKeys(selectedKeys);
-  if (kept.length < selectedKeys.length) App.state.selectedKeys = kept.map(({ key }) => key.id);
+  if (kept.length < selectedKeys.length) markKeys(kept.map(({ key }) => key.id));
 }
 
 function notePress({ target }: Event): void {
@@ -108,8 +107,6 @@ plugins.add({
     App.on("project:changed", dropLostKeys);
     // After the user selects layers, commands such as delete and copy must apply to these layers and not to
     // keyframes.
-    App.on("selection:changed", () => {
-      App.state.selectedKeys = [];
-    });
+    App.on("selection:changed", () => pickKeys([]));
   },
 });

@@ -5,7 +5,7 @@ import { Anim } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { clip, toast } from "../../../model/test-kit";
 import { findKeys } from "../../../panels/timeline/keys/find";
-import { removeSelectedKeys } from "../../../shell/commands/targets";
+import { pickKeys, removeSelectedKeys } from "../../../shell/commands/targets";
 import "../../effects/distort/drawing";
 import { layerGrades } from "../../effects/grade/layer";
 import "../reveal";
@@ -30,7 +30,7 @@ function keyed(prop: string, keys: [t: number, v: PropValue][]): Layer {
 const keysOf = (layer: Layer, prop = "opacity") =>
   (layer.keys[prop] ?? []).map(({ t, v }) => [Number(t.toFixed(4)), v]);
 const select = (...layers: Layer[]) => {
-  App.state.selectedKeys = layers.flatMap(({ keys }) => Object.values(keys).flat()).map(({ id }) => id);
+  pickKeys(layers.flatMap(({ keys }) => Object.values(keys).flat()).map(({ id }) => id));
 };
 
 test("keyframes of one layer go to every selected layer, at the playhead and with their modes", () => {

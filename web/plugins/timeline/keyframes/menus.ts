@@ -32,7 +32,7 @@ export function emptyMenu(x: number, y: number): void {
     label: "Bỏ chọn keyframe",
     enabled: () => App.state.selectedKeys.length > 0,
     run() {
-      App.state.selectedKeys = [];
+      pickKeys([]);
       announce();
       refresh();
     },

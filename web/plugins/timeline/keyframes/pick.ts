@@ -3,6 +3,7 @@ import type { TimelineView } from "../../../panels/timeline/api";
 import type { Box } from "../../../panels/timeline/gestures/box";
 import { type PlacedKey, showSelectedKeys } from "../../../panels/timeline/keys/places";
 import { selectKeys } from "../../../panels/timeline/keys/select";
+import { markKeys } from "../../../shell/commands/targets";
 
 /** Pixels by which a keyframe may lie outside the selection rectangle and still be selected. */
 const MARGIN_PX = 4;
@@ -48,7 +49,7 @@ export function onContent(tl: TimelineView, { left, top, right, bottom }: Box): 
 
 /** Selects the keyframes with these ids and immediately marks them in the timeline. */
 export function select(tl: TimelineView, ids: string[]): void {
-  App.state.selectedKeys = ids;
+  markKeys(ids);
   showSelectedKeys(tl);
 }
 

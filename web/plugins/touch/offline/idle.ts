@@ -4,8 +4,8 @@ import { History } from "../../../model/history/api";
 import { ProjectFile } from "../../../projects/file/api";
 import { isAsking } from "../../../projects/file/work";
 import { escapeHandlers } from "../../../shell/keyboard/api";
-import { isTyping } from "../../../shell/keyboard/focus";
 import { leaveReason } from "../../../shell/leave";
+import { isTypingNow } from "../../../ui/typing";
 import { PWA } from "../offline-api";
 
 /** The last two tell that the user has returned from another program or tab. */
@@ -27,7 +27,7 @@ const isOccupied = (): boolean =>
   isAsking() ||
   leaveReason() !== undefined ||
   escapeHandlers.first((handler) => handler.isUnderWay?.()) !== undefined ||
-  isTyping(document.activeElement) ||
+  isTypingNow() ||
   document.querySelector(".dlg-overlay, .notice") !== null;
 
 const canUndoOrRedo = () => History.undoStack.length + History.redoStack.length > 0;

@@ -5,6 +5,7 @@
 import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { timelineAt } from "../../../panels/timeline/focus";
+import { pickKeys } from "../../../shell/commands/targets";
 import { firstInput } from "../../../ui/first-input";
 import { refreshSoon } from "./selection";
 import { ignoreNextClick } from "./tips";
@@ -112,7 +113,7 @@ function move(held: KeyHoldGesture, event: PointerEvent): void {
 
 function deselect(): void {
   if (App.Touch?.multi || !App.state.selectedKeys.length) return;
-  App.state.selectedKeys = [];
+  pickKeys([]);
   App.emit("keys:selected", { ids: [] });
   App.Timeline?.schedule();
 }

@@ -69,14 +69,14 @@ function hitsMoveHandle(skeleton: Layer, { sx, sy, viewer }: ToolEvent): boolean
 const layerAt = ({ x, y }: ToolEvent): Layer | null => Renderer.hitTest(x, y, App.state.time);
 
 function pressBone(skeleton: Layer, id: string, event: ToolEvent): PressOwner {
-  pick("bones");
   if (event.ctrl || event.shift) {
     toggleBone(skeleton, id);
     return HANDLED;
   }
   const chosen = chosenBones(skeleton);
   const many = chosen.length > 1 && chosen.includes(id);
-  if (!many) Skeleton.setBones(skeleton, [id]);
+  if (many) pick("bones");
+  else Skeleton.setBones(skeleton, [id]);
   return turnDrag(event, skeleton, BONE_BY_ID[id]!, many ? chosen : [id]);
 }
 

@@ -43,6 +43,7 @@ export function syncDrawTarget(): void {
   const skeleton = chosenSkel();
   if (!kind || !skeleton || !Skeleton.sel.bones.length) return;
   const target = App.project.layers.find((layer) => takesDrawing(layer, kind, skeleton));
+  // Keys still act on the bones if the user has selected these last.
   const meansBones = isPicked("bones");
   syncing = true;
   try {
@@ -55,6 +56,7 @@ export function syncDrawTarget(): void {
 
 export const selecting = {
   setBones(skeleton, bones, { keepLayers } = {}) {
+    if (bones.length) pick("bones");
     Skeleton.sel = { s: skeleton?.id ?? null, bones: bones.filter((id) => BONE_BY_ID[id]) };
     App.emit("skeleton:sel", Skeleton.sel);
     if (!keepLayers) syncDrawTarget();

@@ -1,6 +1,5 @@
 import type { Layer } from "../../../../core/records";
 import { util } from "../../../../core/util";
-import { pick } from "../../../../shell/commands/targets";
 import { type BoneDef, Skeleton } from "../../skeleton-api";
 import { attachInfo } from "../binding/order";
 import { toggleBone } from "../editing/selection";
@@ -14,7 +13,6 @@ const TIP =
   "Bấm: chọn • Ctrl / Shift+bấm: chọn thêm (≥ 2 xương liền nhau = gắn uốn; kéo 1 xương trong nhóm = xoay cả nhóm)";
 
 function press(skeleton: Layer, { id }: BoneDef, { ctrlKey, metaKey, shiftKey }: MouseEvent): void {
-  pick("bones");
   if (Skeleton.drawMode) Skeleton.setDrawMode(true, id);
   else if (!isPickable(skeleton, id)) return;
   else if (ctrlKey || metaKey || shiftKey) toggleBone(skeleton, id);
