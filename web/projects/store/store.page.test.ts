@@ -25,7 +25,7 @@ import { projectStorage } from "./shelf";
 import { database, STORES } from "./shelf/writing";
 import { untilPictureLoaded } from "./thumb";
 
-const { Project, Media } = App;
+const { Project, ProjectFile, Media } = App;
 Object.defineProperty(navigator, "webdriver", { get: () => false });
 
 beforeEach(async () => {
@@ -599,4 +599,42 @@ test("a project is deleted once others have the films that they are taking over 
   arrive!();
   expect([await removed, await Projects.get(first), App.state.dirty]).toEqual([true, undefined, false]);
   adding.mockRestore();
+});
+
+test("another project's file is replaced only once the library has its films", async () => {
+  await addMedium(new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" }));
+  await onDisk("a.kivrel", (await ProjectFile.buildPackage()).blob);
+  const handle = await folder.getFileHandle("a.kivrel");
+  let release = () => {};
+  const held = new Promise<void>((done) => {
+    release = done;
+  });
+  const { add } = projectStorage;
+  const adding = vi.spyOn(projectStorage, "add");
+  adding.mockImplementation((...args) => held.then(() => add(...args)));
+  onTestFinished(() => adding.mockRestore());
+  await ProjectFile.openFile(await handle.getFile(), handle);
+  App.markDirty();
+  await Projects.saveDocument();
+
+  await Projects.create();
+  App.edit("Chữ", text);
+  const stop = () => document.querySelector<HTMLElement>(".svl-prog .btn:not([hidden])");
+  /** Saves to the file of the first project, until the program waits for the library. */
+  const save = async () => {
+    ProjectFile.handle = handle;
+    const saving = ProjectFile.save();
+    await expect.poll(stop).not.toBeNull();
+    return { saving };
+  };
+  const cancelled = await save();
+  stop()!.click();
+  expect(await cancelled.saving).toBe(false);
+  const saved = await save();
+  expect((await handle.getFile()).size).toBeGreaterThan(9e6);
+  release();
+  expect(await saved.saving).toBe(true);
+  // Here, the browser's database refers to films instead of copying them, so only the order can be checked.
+  expect(Projects.isCopying()).toBe(false);
+  expect((await handle.getFile()).size).toBeLessThan(9e6);
 });
