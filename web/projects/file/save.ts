@@ -58,9 +58,10 @@ async function lastTarget(box: ProgressBox): Promise<ProjectTarget | null> {
 const COPYING = "Đợi thư viện chép xong media, rồi hãy chọn nơi lưu...";
 
 /**
- * Lets the user choose a file. Browsers empty this file at once. So the library first copies all media that may be read
- * from it, which takes minutes for films; the user can cancel meanwhile. The desktop window replaces the file only at
- * the end of the save, so it can wait until it knows the file.
+ * Lets the user choose a file. Browsers empty this file at once, and some without such a dialog let the user replace a
+ * file by the download. So the library first copies all media that may be read from it, which takes minutes for films;
+ * the user can cancel meanwhile. The desktop window replaces the file only at the end of the save, so `untilReplaceable`
+ * can wait for these media alone.
  */
 async function chooseTarget(
   box: ProgressBox,
