@@ -30,7 +30,7 @@ export interface OpenDialogOptions {
   /** Defaults to ["openFile"]. */
   properties?: ("openFile" | "multiSelections" | "openDirectory")[];
   filters?: DialogFilter[];
-  /** Folder in which the dialog opens. Defaults to the last folder that files were imported from. */
+  /** Folder in which the dialog opens. Defaults to the last folder that was chosen, or from which files were imported. */
   defaultPath?: string;
 }
 
@@ -118,6 +118,7 @@ export interface KeptProject {
 export interface HostSettings {
   lastImportDir?: string;
   lastExportDir?: string;
+  lastOutputDir?: string;
   [key: string]: unknown;
 }
 

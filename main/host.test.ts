@@ -82,7 +82,9 @@ it("knows its data folder also on drives whose paths the system can't resolve", 
   });
   const paths = new KnownPaths(join(folder, "Kivrel"));
   mkdirSync(join(folder, "Kivrel"));
-  expect(["Kivrel/a.mp4", "a.mp4"].map((path) => paths.isOwn(join(folder, path)))).toEqual([true, false]);
+  symlinkSync(join(folder, "Kivrel"), join(folder, "lối tắt"));
+  const tried = ["Kivrel/a.mp4", "lối tắt/a.mp4", "a.mp4"];
+  expect(tried.map((path) => paths.isOwn(join(folder, path)))).toEqual([true, true, false]);
   unresolved.mockRestore();
 });
 

@@ -9,10 +9,10 @@ async function choose(
   window: HostWindow,
   { properties = ["openFile"], filters = [], defaultPath }: OpenDialogOptions,
 ): Promise<string[]> {
-  const start = defaultPath || settings.folder("import") || homedir();
-  const choice = { start, filters, recent: paths.folders() };
-  if (!properties.includes("openDirectory"))
-    return desktop.chooseFiles(window, choice, properties.includes("multiSelections"));
+  const forFolder = properties.includes("openDirectory");
+  const last = (forFolder && settings.folder("output")) || settings.folder("import");
+  const choice = { start: defaultPath || last || homedir(), filters, recent: paths.folders() };
+  if (!forFolder) return desktop.chooseFiles(window, choice, properties.includes("multiSelections"));
   const folder = await desktop.chooseFolder(window, choice);
   return folder ? [folder] : [];
 }
@@ -26,7 +26,7 @@ export async function openDialog(
   const isForWriting = options.properties?.includes("openDirectory");
   if (isForWriting && filePaths.some((path) => parts.paths.isOwn(path)))
     return { canceled: true, filePaths: [], refused: OWN_FOLDER_REFUSED };
-  if (filePaths[0] && !isForWriting) parts.settings.rememberFolder("import", filePaths[0]);
+  if (filePaths[0]) parts.settings.rememberFolder(isForWriting ? "output" : "import", filePaths[0]);
   for (const path of filePaths) parts.paths.add(path);
   return { canceled: filePaths.length === 0, filePaths };
 }

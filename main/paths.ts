@@ -10,15 +10,17 @@ export const OWN_FOLDER_REFUSED =
   "Thư mục này chứa dữ liệu riêng của Kivrel, tệp lưu ở đây có thể bị mất. Hãy chọn thư mục khác.";
 
 /**
- * Follows links and short names, so that two paths can be compared. Some drives of Windows can't do this, such as RAM
- * disks and network drives; their paths stay as they are.
+ * Follows links and short names, so that two paths can be compared. On some drives Windows can't do this, such as RAM
+ * disks and network drives. Then at least the links are followed, or else the path stays as it is.
  */
 function realPath(path: string): string {
-  try {
-    return realpathSync.native(path);
-  } catch {
-    return path;
-  }
+  for (const resolve of [realpathSync.native, realpathSync])
+    try {
+      return resolve(path);
+    } catch {
+      // The next way may work.
+    }
+  return path;
 }
 
 /**

@@ -28,6 +28,13 @@ export function writeRecord(file: string, record: object): void {
   }
 }
 
+/**
+ * The settings that hold the last folder of each kind of dialog. "output" is the one in which the user chooses a folder
+ * for recordings or exported pictures.
+ */
+const FOLDERS = { import: "lastImportDir", export: "lastExportDir", output: "lastOutputDir" } as const;
+type FolderKind = keyof typeof FOLDERS;
+
 /** The host's settings. The file is read again on each access. */
 export class Settings {
   private readonly file: string;
@@ -45,13 +52,14 @@ export class Settings {
     return this.all();
   }
 
-  /** Returns the last folder used for imports or exports, or undefined if none is stored. */
-  folder(kind: "import" | "export"): string | undefined {
-    const value = this.all()[kind === "import" ? "lastImportDir" : "lastExportDir"];
+  /** Returns the last folder of this kind, or undefined if none is stored. */
+  folder(kind: FolderKind): string | undefined {
+    const value = this.all()[FOLDERS[kind]];
     return typeof value === "string" && value ? value : undefined;
   }
 
-  rememberFolder(kind: "import" | "export", path: string): void {
-    if (path) this.set(kind === "import" ? "lastImportDir" : "lastExportDir", dirname(path));
+  /** `path`: what the user has chosen, which is a file except for "output". */
+  rememberFolder(kind: FolderKind, path: string): void {
+    if (path) this.set(FOLDERS[kind], kind === "output" ? path : dirname(path));
   }
 }

@@ -38,7 +38,7 @@ const OWN_FILE = new RegExp(
  * Drawings as earlier versions named them. If the random part has only digits, the file may belong to the user, like
  * "20260701-L5.png".
  */
-const OLD_DRAWING = /^(?!\d{8})[0-9a-f]{8}-L\d+\.png$/;
+const OLD_DRAWING = /^(?!\d{8})[0-9a-f]{8}-L\d+(-\d+)?\.png$/;
 
 /**
  * Returns a random, safe name for a file on the disk. The original name may come from somebody else's document, so it may

@@ -141,7 +141,15 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     expect(await app.run(`return (await svlNative.fileAt(${JSON.stringify(paths[1])})).name`)).toBe(
       "b c.png",
     );
+    // A folder for recordings is remembered apart from it.
+    const recordings = join(app.home, "Bản ghi");
+    mkdirSync(recordings);
+    const chooseFolder = () => app.run(`return svlNative.openDialog({ properties: ["openDirectory"] })`);
+    app.answerDialog(recordings);
+    await chooseFolder();
     app.answerDialog(null);
+    await chooseFolder();
+    expect(app.read("dialog-arguments").split("\n")).toContain(`--filename=${recordings}/`);
     expect(await open()).toEqual({ canceled: true, filePaths: [] });
     const given = app.read("dialog-arguments").split("\n");
     expect(given).toEqual(

@@ -80,11 +80,14 @@ test("a source deleted before the first save comes back from the library", async
   await copyFile(media("clip.mp4"), source);
   await app.drop(".project-panel", source);
   await app.page.waitForSelector('.media-item:has-text("tạm.mp4")');
+  // The next project gets its own name for its file.
+  await app.eval(() => window.App.Projects.rename(window.App.Projects.current!, "Tạm"));
   await app.eval(() => window.App.Projects.save());
   await rm(source);
   await app.keys("Control+s");
   await untilTold("Tệp gốc đã bị xoá / di chuyển — đã lấy lại 1 media");
-  await untilTold("Đã lưu Bố cục 1.kivrel");
+  await untilTold("Đã lưu Tạm.kivrel");
+  await app.eval(async () => (await navigator.storage.getDirectory()).removeEntry("Tạm.kivrel"));
   await reload();
 });
 

@@ -52,12 +52,12 @@ export interface PackageInfo {
 export type SaveTurn = "yes" | "later" | "no";
 
 export interface ProgressBox {
-  /** Aborted when the user clicks the Cancel button of the progress box. Boxes without this button never abort. */
+  /** Aborted when the user clicks the Cancel button of the progress box. */
   signal: AbortSignal;
   /** Omit `text` to keep the text that is shown now. */
   set(fraction: number, text?: string): void;
-  /** Removes the Cancel button, because the work can't be cancelled any more. */
-  goOn(): void;
+  /** Shows the Cancel button only as long as the work can be cancelled. */
+  canStop(can: boolean): void;
   close(): void;
 }
 

@@ -5,7 +5,7 @@
  */
 import { App } from "../../core/app";
 import { util } from "../../core/util";
-import { freeName } from "../../shell/files/free-name";
+import { freeName, isSameFileName } from "../../shell/files/free-name";
 import { ProjectFile, type ProjectTarget } from "./api";
 import { forgetContent, stateOf } from "./on-disk";
 
@@ -53,10 +53,9 @@ async function isExpendable(target: ProjectTarget): Promise<boolean> {
  * `last`: the file to which the project was saved last, or from which it was opened, if any.
  */
 export async function proposedName(last: ProjectTarget | null): Promise<string> {
-  const name = last?.name.replace(/\.(kivrel|svl)$/i, "") || util.safeName(App.project.comp.name);
-  const others = (await App.Projects?.filesOfOthers?.()) ?? [];
-  const taken = new Set([...ownFiles().sources, ...others]);
-  if (last && (await isExpendable(last))) taken.delete(last.name);
-  else if (last) taken.add(last.name);
-  return freeName(`${name}.${App.Formats.projectExt}`, taken);
+  const base = last?.name.replace(/\.(kivrel|svl)$/i, "") || util.safeName(App.project.comp.name);
+  const name = `${base}.${App.Formats.projectExt}`;
+  if (last && isSameFileName(last.name, name) && (await isExpendable(last))) return name;
+  const ofProjects = (await App.Projects?.fileNames?.()) ?? [];
+  return freeName(name, [...ownFiles().sources, ...ofProjects, ...(last ? [last.name] : [])]);
 }

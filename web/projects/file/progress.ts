@@ -3,8 +3,9 @@ import { pushModal } from "../../ui/modal";
 import type { ProgressBox } from "./api";
 import "./progress.css";
 
-function stopButton(stop: AbortController): HTMLElement {
-  return util.h("button", { class: "btn small", type: "button", onclick: () => stop.abort() }, "Hủy");
+function stopButton(stop: AbortController, hidden: boolean): HTMLElement {
+  const onclick = () => stop.abort();
+  return util.h("button", { class: "btn small", type: "button", onclick, hidden }, "Hủy");
 }
 
 export const progress = {
@@ -12,7 +13,7 @@ export const progress = {
     const stop = new AbortController();
     const filled = util.h("div", { class: "svl-bar-in" });
     const text = util.h("div", { class: "svl-prog-txt" });
-    const button = canStop && stopButton(stop);
+    const button = stopButton(stop, !canStop);
     const box = util.h(
       "div",
       { class: "svl-prog", role: "status" },
@@ -29,8 +30,8 @@ export const progress = {
         filled.style.width = `${Math.round(util.clamp(fraction, 0, 1) * 100)}%`;
         if (label !== undefined) text.textContent = label;
       },
-      goOn() {
-        if (button) button.remove();
+      canStop(can) {
+        button.hidden = !can;
       },
       close() {
         overlay.remove();

@@ -58,23 +58,41 @@ async function lastTarget(box: ProgressBox): Promise<ProjectTarget | null> {
 const COPYING = "Đợi thư viện chép xong media, rồi hãy chọn nơi lưu...";
 
 /**
- * Lets the user choose a file. Browsers empty this file at once. So the library first copies all media that may be read
- * from it, which takes minutes for films; the user can cancel meanwhile. The desktop window replaces the file only at
- * the end of the save, and needn't wait.
+ * Lets the user choose a file. Browsers empty this file at once, and some without such a dialog let the user replace a
+ * file by the download. So the library first copies all media that may be read from it, which takes minutes for films;
+ * the user can cancel meanwhile. The desktop window replaces the file only at the end of the save, so `untilReplaceable`
+ * can wait for these media alone.
  */
 async function chooseTarget(
   box: ProgressBox,
 ): Promise<{ target: ProjectTarget | null; name: string } | null> {
-  if (SaveTarget.enabled() && !SaveTarget.native()) {
+  if (!SaveTarget.native()) {
     box.set(0, COPYING);
     await App.Projects?.untilAllCopied?.(box.signal);
   }
   if (box.signal.aborted) return null;
-  box.goOn();
+  box.canStop(false);
   const last = (await App.Projects?.lastFile?.()) ?? ProjectFile.handle;
   const name = await proposedName(last);
   const target = await askTarget(name, last);
   return target === "cancel" ? null : { target, name: target?.name || name };
+}
+
+const COPYING_FROM = "Đợi thư viện chép xong media của dự án khác từ tệp này...";
+
+/**
+ * Waits if the library is still copying films of another project from the file that the save replaces. Returns false if
+ * the user has cancelled meanwhile.
+ */
+async function untilReplaceable(target: ProjectTarget | null, box: ProgressBox): Promise<boolean> {
+  if (!target || !App.Projects?.mayReplace) return true;
+  box.set(0, COPYING_FROM);
+  box.canStop(true);
+  const mayReplace = await App.Projects.mayReplace(target, box.signal);
+  box.canStop(false);
+  if (box.signal.aborted) return false;
+  if (!mayReplace) blameTarget(new Error("thư viện chưa chép được media của dự án khác từ tệp này"));
+  return true;
 }
 
 async function build(box: ProgressBox): Promise<BuiltPackage> {
@@ -162,7 +180,7 @@ async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promis
     await keepRemovedMedia(({ name }) => box.set(0, `Giữ lại "${name}" để còn hoàn tác được...`));
     old = asNew ? null : await lastTarget(box);
     chosen = old ? { target: old, name: old.name } : await chooseTarget(box);
-    if (!chosen) return false;
+    if (!chosen || !(await untilReplaceable(chosen.target, box))) return false;
     // The browser has emptied the chosen file. If media were read from it, look for other copies of them.
     if (!old) await requireMedia(true);
     return await buildAndWrite(chosen.target, chosen.name, box);

@@ -107,8 +107,14 @@ declare module "../../core/ports" {
      * Null if there is none.
      */
     lastFile(): Promise<ProjectTarget | null>;
-    /** Returns the names of the files that belong to the other projects in the same way. */
-    filesOfOthers(): Promise<string[]>;
+    /** Returns the names of the last files of all projects, also of those that the user has deleted from the library. */
+    fileNames(): Promise<string[]>;
+    /**
+     * Call this before the open project replaces a project file. The library may still be copying films of another project
+     * from it, for example because that project was opened or saved just now. Waits until these films are copied, or until
+     * `signal` is aborted. Returns false if one of them can't be copied, so that the file must stay.
+     */
+    mayReplace(target: ProjectTarget, signal?: AbortSignal): Promise<boolean>;
     /**
      * Whether the library contains all of the open project: every change and every medium. Otherwise its project file may
      * be the only copy of a part.

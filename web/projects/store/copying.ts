@@ -10,6 +10,8 @@ import { mayRead, replacementSignal } from "../../engine/exchange";
 import { Media } from "../../engine/media/api";
 import { areReadable, isWhole, readable } from "../../engine/media/damage";
 import { currentFile } from "../../engine/media/moved";
+import { Zip } from "../../engine/zip/api";
+import { fileOf } from "../file/on-disk";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { isWritten, session } from "./session";
 import { projectStorage } from "./shelf";
@@ -270,32 +272,50 @@ export function stopCopying(project: string): PendingFile[] {
 /** Whether the library contains every change of the open project and all of its files. */
 export const isStored = (): boolean => isWritten() && !pendingFiles(Projects.current).length;
 
-/**
- * Call this before deleting a project's files. Another project may still be copying a film from these files, for
- * example after a paste. Waits until the film is copied.
- *
- * Films that both projects contain are recognised by their size.
- */
-export async function untilOthersHave({ id, msize }: LibraryProjectMeta): Promise<void> {
-  const sizes = new Set(Object.values(msize ?? {}));
-  const isOf = ({ project, record, fault }: PendingFile) =>
-    project !== id && !fault && sizes.has(record.size);
-  for (const { project } of pendingFiles().filter(isOf)) await untilCopied(project);
+/** Tries again to copy the files for which `isAwaited` returns true, and waits for that. */
+async function untilTried(isAwaited: (one: PendingFile) => boolean, signal?: AbortSignal): Promise<void> {
+  retry();
+  const aborted = new Promise<void>((done) => signal?.addEventListener("abort", () => done()));
+  while ([...due].some(isAwaited) && !signal?.aborted) await Promise.race([running, aborted]);
 }
 
 /** Waits until the library has copied all media files of a project. Returns false if some of them can't be copied. */
 export async function untilCopied(project: string | null): Promise<boolean> {
-  retry();
-  while ([...due].some((one) => one.project === project)) await running;
+  await untilTried((one) => one.project === project);
   return !pendingFiles(project).length;
+}
+
+/**
+ * Call this before the files of a project are deleted or replaced. Other projects may still be copying films from them,
+ * for example after a paste. Waits until these films are copied. Returns false if one of them can't be copied.
+ *
+ * Films that both projects contain are recognised by their size.
+ */
+export async function untilOthersHave(
+  id: string | null,
+  sizes: Iterable<number>,
+  signal?: AbortSignal,
+): Promise<boolean> {
+  const contained = new Set(sizes);
+  const isAwaited = ({ project, record }: PendingFile) => project !== id && contained.has(record.size);
+  await untilTried(isAwaited, signal);
+  // What can't be read any more isn't in these files.
+  return !pendingFiles().some((one) => isAwaited(one) && one.fault !== "lost");
 }
 
 export const copyingAll = {
   isCopying: () => due.size > 0,
 
-  async untilAllCopied(signal) {
-    retry();
-    const aborted = new Promise<void>((done) => signal?.addEventListener("abort", () => done()));
-    while (due.size && !signal?.aborted) await Promise.race([running, aborted]);
+  untilAllCopied: (signal) => untilTried(() => true, signal),
+
+  async mayReplace(target, signal) {
+    const { current } = Projects;
+    if (pendingFiles().every(({ project }) => project === current)) return true;
+    // Without a file, or without a project in it, nobody can be reading media from it.
+    const archive = await fileOf(target)
+      .then(Zip.read)
+      .catch(() => null);
+    const sizes = [...(archive?.entries.values() ?? [])].map(({ size }) => size);
+    return untilOthersHave(current, sizes, signal);
   },
 } satisfies Partial<ProjectsApi>;

@@ -56,6 +56,16 @@ test("a project opened from the library proposes its own file; a copy of it and 
   expect(await Projects.lastFile()).toBeNull();
 });
 
+test("the file of a deleted project is not proposed, also under a name that means the same file", async () => {
+  const id = await savedProject("phim Tết.kivrel");
+  await Projects.create();
+  await Projects.remove(id);
+  App.edit("Chữ", () => Project.addLayer("text"));
+  const name = "PHIM TẾT".normalize("NFD");
+  App.project.comp.name = name;
+  expect((await proposal())[0]).toBe(`${name} (bản sao).kivrel`);
+});
+
 /** Opens a project file as from the browser's dialog, or as a dropped file without a handle. */
 async function openFrom(name: string, hasHandle = true): Promise<void> {
   const handle = await folder.getFileHandle(name);

@@ -6,7 +6,7 @@
  * Browsers give the page a handle instead of a path, and only their database can store handles.
  */
 import { App } from "../../core/app";
-import { Database } from "../../core/database";
+import { answerOf, Database } from "../../core/database";
 import type { ProjectsApi } from "../../core/ports";
 import { Media } from "../../engine/media/api";
 import { ProjectFile, type ProjectTarget } from "../file/api";
@@ -26,6 +26,12 @@ interface LastFile {
   stamp: string;
 }
 
+/** What is left of the record when its project is deleted. The file may then be the only copy of the project. */
+interface LeftFile {
+  target?: undefined;
+  name: string;
+}
+
 const STORE = "files";
 const database = new Database("kivrel-project-files", 1, (db) => db.createObjectStore(STORE));
 
@@ -34,10 +40,11 @@ let written: (LastFile & { project: string }) | undefined;
 
 async function read(project: string): Promise<LastFile | undefined> {
   const found = await database
-    .run<LastFile | undefined>(STORE, "readonly", (store) => store.get(project))
+    .run<LastFile | LeftFile | undefined>(STORE, "readonly", (store) => store.get(project))
     .catch(() => undefined);
+  if (!found?.target?.name) return undefined;
   // Each read returns another handle of the file, of which this page knows nothing yet.
-  if (found?.seen) remember(found.target, found.seen);
+  if (found.seen) remember(found.target, found.seen);
   return found;
 }
 
@@ -59,9 +66,14 @@ function keep(): void {
   void quietly(database.run(STORE, "readwrite", (store) => store.put(record, project)));
 }
 
-async function forget(project: string | null): Promise<void> {
+async function forget(project: string): Promise<void> {
   if (written?.project === project) written = undefined;
-  if (project) await quietly(database.run(STORE, "readwrite", (store) => store.delete(project)));
+  const reduce = async (transaction: IDBTransaction) => {
+    const store = transaction.objectStore(STORE);
+    const found: LastFile | LeftFile | undefined = await answerOf(store.get(project));
+    if (found?.target) await answerOf(store.put({ name: found.target.name } satisfies LeftFile, project));
+  };
+  await quietly(database.transact([STORE], "readwrite", reduce));
 }
 
 App.on("project:saved", keep);
@@ -78,10 +90,11 @@ export const lastFiles = {
     return open ?? ((current && (await read(current))?.target) || null);
   },
 
-  async filesOfOthers() {
-    const keys = await database.run(STORE, "readonly", (store) => store.getAllKeys()).catch(() => []);
-    const others = (keys as string[]).filter((project) => project !== Projects.current);
-    return (await Promise.all(others.map(read))).flatMap((one) => one?.target.name ?? []);
+  async fileNames() {
+    const all = await database
+      .run<(LastFile | LeftFile)[]>(STORE, "readonly", (store) => store.getAll())
+      .catch(() => []);
+    return all.flatMap((one) => (one?.target ?? one)?.name ?? []);
   },
 
   // `known` is missing until the project was stored for the first time, for example right after its file was opened.

@@ -120,7 +120,7 @@ export const managing = {
 
   async remove(id) {
     const meta = await projectStorage.get(id).catch(() => undefined);
-    if (meta) await untilOthersHave(meta);
+    if (meta) await untilOthersHave(id, Object.values(meta.msize ?? {}));
     return inTurn(async () => {
       // Wait for a running save first: it would create the project again.
       const removed = await exchange(() =>

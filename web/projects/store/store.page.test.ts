@@ -9,6 +9,7 @@ import {
   onDisk,
   paint,
   painted,
+  picker,
   pictureFile,
   said,
 } from "../file/test-kit";
@@ -25,7 +26,7 @@ import { projectStorage } from "./shelf";
 import { database, STORES } from "./shelf/writing";
 import { untilPictureLoaded } from "./thumb";
 
-const { Project, Media } = App;
+const { Project, ProjectFile, Media } = App;
 Object.defineProperty(navigator, "webdriver", { get: () => false });
 
 beforeEach(async () => {
@@ -599,4 +600,58 @@ test("a project is deleted once others have the films that they are taking over 
   arrive!();
   expect([await removed, await Projects.get(first), App.state.dirty]).toEqual([true, undefined, false]);
   adding.mockRestore();
+});
+
+/**
+ * Opens a new project while the library still copies the film of another one from its file. `end` ends the copying.
+ * `save` saves to that file, until the program waits for the library.
+ */
+async function besideCopying() {
+  await addMedium(new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" }));
+  await onDisk("a.kivrel", (await ProjectFile.buildPackage()).blob);
+  const handle = await folder.getFileHandle("a.kivrel");
+  let end = (_error?: Error) => {};
+  const held = new Promise<void>((done, fail) => {
+    end = (error) => (error ? fail(error) : done());
+  });
+  const { add } = projectStorage;
+  const adding = vi.spyOn(projectStorage, "add");
+  adding.mockImplementation((...args) => held.then(() => add(...args)));
+  onTestFinished(() => adding.mockRestore());
+  await ProjectFile.openFile(await handle.getFile(), handle);
+  App.markDirty();
+  await Projects.saveDocument();
+  await Projects.create();
+  App.edit("Chữ", text);
+  const stop = () => document.querySelector<HTMLElement>(".svl-prog .btn:not([hidden])");
+  const save = async () => {
+    ProjectFile.handle = handle;
+    const saving = ProjectFile.save();
+    await expect.poll(stop).not.toBeNull();
+    return { saving, stop: () => stop()!.click() };
+  };
+  return { end, save, size: async () => (await handle.getFile()).size };
+}
+
+test("another project's file is replaced only once the library has its films", async () => {
+  const { end, save, size } = await besideCopying();
+  const cancelled = await save();
+  cancelled.stop();
+  expect(await cancelled.saving).toBe(false);
+  const { saving } = await save();
+  expect(await size()).toBeGreaterThan(9e6);
+  end();
+  // Here, the browser's database refers to films instead of copying them, so only the order can be checked.
+  expect([await saving, Projects.isCopying()]).toEqual([true, false]);
+  expect(await size()).toBeLessThan(9e6);
+});
+
+test("if the library can't take the films of another project, its file stays", async () => {
+  const { end, save, size } = await besideCopying();
+  picker.mockRejectedValue(new DOMException("", "AbortError"));
+  const { saving } = await save();
+  end(new DOMException("", "QuotaExceededError"));
+  expect([await saving, picker.mock.calls.length]).toEqual([false, 1]);
+  expect(said().join()).toContain("thư viện chưa chép được media của dự án khác từ tệp này");
+  expect(await size()).toBeGreaterThan(9e6);
 });

@@ -1,3 +1,10 @@
+import { nameKey } from "../../core/text";
+
+/** Returns the same text for names that mean the same file. On most disks, capital letters make no difference. */
+const fileKey = (name: string): string => nameKey(name).toLowerCase();
+
+export const isSameFileName = (a: string, b: string): boolean => fileKey(a) === fileKey(b);
+
 const COPY = / \(bản sao(?: (\d+))?\)$/;
 
 function nextCopy(name: string): string {
@@ -7,13 +14,12 @@ function nextCopy(name: string): string {
 }
 
 /**
- * Returns the first of the names "a.mp4", "a (bản sao).mp4", "a (bản sao 2).mp4" and so on that isn't taken. Capital
- * letters make no difference, as on most disks.
+ * Returns the first of the names "a.mp4", "a (bản sao).mp4", "a (bản sao 2).mp4" and so on that isn't taken.
  */
 export function freeName(fileName: string, taken: Iterable<string>): string {
   const [ending = ""] = /\.\w+$/.exec(fileName) ?? [];
-  const lower = new Set([...taken].map((name) => name.toLowerCase()));
+  const keys = new Set([...taken].map(fileKey));
   let name = fileName.slice(0, fileName.length - ending.length);
-  while (lower.has(`${name}${ending}`.toLowerCase())) name = nextCopy(name);
+  while (keys.has(fileKey(name + ending))) name = nextCopy(name);
   return name + ending;
 }

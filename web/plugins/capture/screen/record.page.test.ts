@@ -430,6 +430,19 @@ test("a standing picture is recorded at once, also if the track delivers it only
   pump.stop();
 });
 
+test("the dialog names the folder as soon as it is chosen, and waits for another click if that took long", async () => {
+  let folder = "Chưa chọn";
+  vi.spyOn(Recorder, "folderLabel").mockImplementation(() => folder);
+  vi.spyOn(Recorder, "ensureFolder").mockImplementation(async () => (folder = "/nhà/Bản ghi"));
+  vi.stubGlobal("navigator", { ...navigator, userActivation: { isActive: false } });
+  Recorder.showStartDialog("record");
+  const dialog = document.querySelector<HTMLElement>(".dlg")!;
+  dialog.querySelector<HTMLElement>(".dlg-foot .btn.primary")!.click();
+  await vi.waitFor(() => expect(dialog.textContent).toContain("lần nữa để chọn màn hình"));
+  expect(dialog.textContent).toContain("Thư mục lưu: /nhà/Bản ghi");
+  dialog.querySelector<HTMLElement>(".dlg-foot .btn")!.click();
+});
+
 test("times and names", () => {
   expect([0, 3_599_999, 3_600_000].map(Recorder.formatTime)).toEqual(["00:00", "59:59", "1:00:00"]);
   expect(Recorder.fileName("ChupManHinh", "png", new Date(2026, 0, 2, 3, 4, 5))).toBe(
