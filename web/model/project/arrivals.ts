@@ -36,6 +36,8 @@ function renumber(layers: readonly SavedLayer[]): Ids {
 
 /** Prepares a composition for the import. Layers of unknown types get new ids too, and are stored in `aside`. */
 function prepareComp({ comp, layers = [] }: SavedComp, id: string): IncomingComp {
+  // The parts of a cut clip know each other's layers by the ids that these had when the clip was cut.
+  if (comp.cut) for (const layer of layers) layer.origin ??= layer.id;
   const ids = renumber(layers);
   // The imported layers may already contain ids of timeline rows (`row`), even if the file doesn't contain the number
   // for the next new row (`nextRow`). New rows must not get an existing id.
