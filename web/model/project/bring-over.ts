@@ -23,10 +23,14 @@ import { MIN_REMAINING_SECONDS } from "./layers";
 import { hostedComp, openableComp } from "./nesting";
 import { compIn } from "./within";
 
-/** The time that a composition takes over: from its limit `cut` to `end`, which is earlier if it grows at its start. */
-export interface TakenTime {
-  cut: number;
-  end: number;
+interface Span {
+  from: number;
+  to: number;
+}
+
+/** The time that a composition takes over when it grows at its end (`isLater`) or at its start. */
+export interface TakenTime extends Span {
+  isLater: boolean;
 }
 
 export const compsIn = (clips: readonly Layer[]): CompData[] => clips.flatMap((clip) => compIn(clip) ?? []);
@@ -49,59 +53,67 @@ export function compsOfOtherParts(clip: Layer, { comp: { cut }, layers }: CompDa
   return [...compsIn(piecesOf(clip)), ...left, ...related];
 }
 
-/** Whether the layer is shown during this time. */
-const isSeen = (layer: Layer, { cut, end }: TakenTime): boolean =>
-  layer.start < Math.max(cut, end) - TOLERANCE && Project.layerEnd(layer) > Math.min(cut, end) + TOLERANCE;
+const spanOf = (layer: Layer): Span => ({ from: layer.start, to: Project.layerEnd(layer) });
 
-/** Returns the compositions up to the first one that contains all of this time. */
-function untilCovered(all: readonly CompData[], { cut, end }: TakenTime): readonly CompData[] {
-  const covering = all.findIndex(({ comp }) => {
-    const { from, to } = limitsOf(comp);
-    return from < Math.min(cut, end) + TOLERANCE && to > Math.max(cut, end) - TOLERANCE;
-  });
-  return covering < 0 ? all : all.slice(0, covering + 1);
-}
+const overlap = (one: Span, other: Span): boolean =>
+  one.from < other.to - TOLERANCE && one.to > other.from + TOLERANCE;
+
+/**
+ * Returns the one of these layers that is the same as `other` in another part. A clip that was cut inside the
+ * composition has several pieces, which are shown at other times and may lie elsewhere in the stack.
+ */
+const sameIn = (layers: readonly Layer[], other: Layer): Layer | undefined =>
+  layers.find((layer) => isCounterpart(layer, other) && overlap(spanOf(layer), spanOf(other)));
 
 /**
  * Whether the user has made something new for this time, such as another ending. Layers that only last longer than
  * the part that was left don't count, but a layer that was added at its end may begin a little earlier.
  */
 function isMadeAnew({ layers }: CompData, others: readonly CompData[], time: TakenTime): boolean {
-  const earliest = Math.min(time.cut, time.end) - MIN_REMAINING_SECONDS;
   const isNew = (layer: Layer) =>
     !others.some(({ layers: there }) => there.some((other) => isCounterpart(layer, other)));
-  return layers.some((layer) => layer.start > earliest && isSeen(layer, time) && isNew(layer));
+  const added = layers.filter(({ start }) => start > time.from - MIN_REMAINING_SECONDS);
+  return added.some((layer) => overlap(spanOf(layer), time) && isNew(layer));
 }
 
 /**
  * Whether a layer of the composition `comp` lay wholly behind the cut. All others were here too when the composition
  * ended there: if they are missing, the user has deleted them.
  */
-function wasBehind(layer: Layer, comp: Composition, { cut, end }: TakenTime): boolean {
-  const { from, to } = limitsOf(comp);
-  return end > cut
-    ? (layer.uncut?.start ?? Math.max(layer.start, from)) > cut - TOLERANCE
-    : (layer.uncut?.end ?? Math.min(Project.layerEnd(layer), to)) < cut + TOLERANCE;
+function wasBehind(layer: Layer, comp: Composition, { from, to, isLater }: TakenTime): boolean {
+  const [span, limits] = [spanOf(layer), limitsOf(comp)];
+  // Where a layer reaches beyond the limits of its composition, nobody has seen it.
+  const seen = overlap(span, limits)
+    ? { from: Math.max(span.from, limits.from), to: Math.min(span.to, limits.to) }
+    : span;
+  return isLater
+    ? (layer.uncut?.start ?? seen.from) > from - TOLERANCE
+    : (layer.uncut?.end ?? seen.to) < to + TOLERANCE;
 }
 
 /**
- * Returns the layers of `other` that `data` has lost by cuts and that are seen during this time, with those that they
- * need, such as a parent that was added there.
+ * Returns the layers of `other` that `data` has lost by cuts and that were seen there during this time, with those
+ * that they need, such as a parent that was added there. The compositions `newer` tell better what was seen between
+ * their limits.
  */
-function lostLayers({ comp, layers }: CompData, other: CompData, time: TakenTime): Layer[] {
-  const removed = comp.cut?.removed;
+function lostLayers(data: CompData, other: CompData, time: TakenTime, newer: readonly CompData[]): Layer[] {
+  const removed = data.comp.cut?.removed;
   // An earlier version of the program didn't note what it removed. Everything that isn't here may be that, except
   // what was added to a later part: there, all older layers are copies.
   const wasRemoved = (layer: Layer) =>
-    removed ? removed[originOf(layer)] : layer.origin !== undefined || time.end < time.cut;
-  const isHere = (layer: Layer) => {
-    const itsTime = { cut: layer.start, end: Project.layerEnd(layer) };
-    return layers.some((one) => isCounterpart(one, layer) && isSeen(one, itsTime));
+    removed ? removed[originOf(layer)] : layer.origin !== undefined || !time.isLater;
+  const isSeenIn = ({ comp }: CompData, layer: Layer) => {
+    const { from, to } = limitsOf(comp);
+    const seen = { from: Math.max(from, time.from), to: Math.min(to, time.to) };
+    return seen.from < seen.to && overlap(spanOf(layer), seen);
   };
-  const absent = other.layers.filter((layer) => wasBehind(layer, other.comp, time) && !isHere(layer));
-  const lost = absent.filter((layer) => wasRemoved(layer) && isSeen(layer, time));
+  const isBehind = (layer: Layer) => wasBehind(layer, other.comp, time);
+  const absent = other.layers.filter((layer) => !sameIn(data.layers, layer));
+  const lost = absent
+    .filter((layer) => wasRemoved(layer) && isSeenIn(other, layer) && isBehind(layer))
+    .filter((layer) => !newer.some((one) => isSeenIn(one, layer)));
   const needed = withNeeded(lost, other.layers);
-  return absent.filter((layer) => needed.has(layer));
+  return absent.filter((layer) => needed.has(layer) && (wasRemoved(layer) || isBehind(layer)));
 }
 
 /**
@@ -119,19 +131,27 @@ function keepRow(copy: Layer, { row }: Layer, other: CompData, { comp, layers }:
 }
 
 /** Changes the copy of a lost layer so that it is shown when the original was, also before or after a further cut. */
-function keepTime(copy: Layer, other: Composition, { fps }: Composition, { cut, end }: TakenTime): void {
-  if (endsAtCut(copy, other)) growEnd(copy, fps, Math.max(cut, end));
-  if (beginsAtCut(copy, other)) growStart(copy, fps, Math.min(cut, end));
-  if (end < cut) copy.dur = Math.min(copy.dur, util.exactTime(cut - copy.start, fps));
-  else if (copy.start < cut - TOLERANCE) moveStart(copy, cut, fps);
+function keepTime(
+  copy: Layer,
+  other: Composition,
+  { fps }: Composition,
+  { from, to, isLater }: TakenTime,
+): void {
+  if (endsAtCut(copy, other)) growEnd(copy, fps, to);
+  if (beginsAtCut(copy, other)) growStart(copy, fps, from);
+  const cut = isLater ? from : to;
+  if (!overlap(spanOf(copy), { from: cut, to: cut })) return;
+  if (isLater) moveStart(copy, cut, fps);
+  else copy.dur = util.exactTime(cut - copy.start, fps);
 }
 
 /** Copies lost layers from the composition `other`. If a clip shows that one, nested compositions are copied too. */
-function copyFrom(other: CompData, data: CompData, time: TakenTime): Layer[] {
+function copyFrom(data: CompData, other: CompData, time: TakenTime, newer: readonly CompData[]): void {
   const { layers } = data;
-  const lost = lostLayers(data, other, time);
-  if (!lost.length) return [];
-  const hereFor = (one?: Layer) => one && layers.find((layer) => isCounterpart(layer, one));
+  const lost = lostLayers(data, other, time, newer);
+  if (!lost.length) return;
+  const hereFor = (one?: Layer) =>
+    one && (sameIn(layers, one) ?? layers.find((layer) => isCounterpart(layer, one)));
   const layer: RefMaps["layer"] = (id, ifUncopied) =>
     hereFor(other.layers.find((one) => one.id === id))?.id ??
     (ifUncopied && ifUncopied !== "together" ? id : null);
@@ -139,24 +159,30 @@ function copyFrom(other: CompData, data: CompData, time: TakenTime): Layer[] {
   const copies = Project.copyLayers(lost, { piece: true, comps, outside: { layer } });
   for (const [i, copy] of copies.entries()) {
     const original = lost[i]!;
-    const above = hereFor(other.layers.slice(0, other.layers.indexOf(original)).findLast(hereFor));
+    const above = other.layers
+      .slice(0, other.layers.indexOf(original))
+      .findLast((one) => sameIn(layers, one));
     // Parts of a clip that was cut inside the composition belong together again.
     const clip = hereFor(original)?.pieceOf;
     if (clip) copy.pieceOf = clip;
     keepTime(copy, other.comp, data.comp, time);
     keepRow(copy, original, other, data);
-    layers.splice(above ? layers.indexOf(above) + 1 : 0, 0, copy);
+    layers.splice(above ? layers.indexOf(sameIn(layers, above)!) + 1 : 0, 0, copy);
   }
-  return copies;
 }
 
 /**
  * Copies the layers that the composition has lost by cuts and that are seen during the time that it takes over. What
  * the user has deleted here or added to another part isn't copied; nor is anything if the user has made something new
- * for this time. Returns the copies.
+ * for this time.
  */
-export function bringOver(data: CompData, others: readonly CompData[], time: TakenTime): Layer[] {
+export function bringOver(data: CompData, others: readonly CompData[], time: TakenTime): void {
   const sources = others.filter(({ comp }) => comp !== data.comp);
-  if (isMadeAnew(data, sources, time)) return [];
-  return untilCovered(sources, time).flatMap((other) => copyFrom(other, data, time));
+  if (isMadeAnew(data, sources, time)) return;
+  const whole = sources.find(({ comp }) => {
+    const { from, to } = limitsOf(comp);
+    return from < time.from + TOLERANCE && to > time.to - TOLERANCE;
+  });
+  if (whole) copyFrom(data, whole, time, []);
+  else for (const [i, other] of sources.entries()) copyFrom(data, other, time, sources.slice(0, i));
 }

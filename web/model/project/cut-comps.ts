@@ -105,3 +105,9 @@ export function growStart(layer: Layer, fps: number, from: number): void {
   moveStart(layer, Math.max(from, start), fps);
   if (from <= start) layer.fadeIn = fadeIn;
 }
+
+/** Gives a layer back what the cuts of its composition have taken from it. */
+export function makeWhole(layer: Layer, comp: Composition): void {
+  if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, Number.POSITIVE_INFINITY);
+  if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, Number.NEGATIVE_INFINITY);
+}

@@ -24,20 +24,15 @@ function regrow(clip: Layer, othersOf: (data: CompData) => readonly CompData[]):
   const limits = limitsOf(comp);
   const [isLater, isEarlier] = [to > limits.to + TOLERANCE, from < limits.from - TOLERANCE];
   if (!isLater && !isEarlier) return;
-  const ended = isLater ? layers.filter((layer) => endsAtCut(layer, comp)) : [];
-  const begun = isEarlier ? layers.filter((layer) => beginsAtCut(layer, comp)) : [];
-  for (const layer of ended) growEnd(layer, comp.fps, to);
-  for (const layer of begun) growStart(layer, comp.fps, from);
+  if (isLater) for (const layer of layers) if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, to);
+  if (isEarlier) for (const layer of layers) if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
   const others = othersOf(data);
-  const later = isLater ? bringOver(data, others, { cut: limits.to, end: to }) : [];
-  const earlier = isEarlier ? bringOver(data, others, { cut: limits.from, end: from }) : [];
+  if (isLater) bringOver(data, others, { from: limits.to, to, isLater });
+  if (isEarlier) bringOver(data, others, { from, to: limits.from, isLater: false });
   Object.assign(cut, isLater && { to }, isEarlier && { from });
-  for (const layer of new Set([...ended, ...begun, ...later, ...earlier])) {
-    const sameLayers = [data, ...others].flatMap((one) =>
-      one.layers.filter((other) => isCounterpart(layer, other)),
-    );
-    regrow(layer, () => compsIn(sameLayers));
-  }
+  const everyone = [data, ...others].flatMap((one) => one.layers);
+  for (const layer of layers)
+    regrow(layer, () => compsIn(everyone.filter((other) => isCounterpart(layer, other))));
   Tracks.normalize(layers, comp);
 }
 

@@ -6,7 +6,7 @@ import { passRefsOn, remapRefs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SplitOptions } from "./api";
 import { insertAt } from "./copies";
-import { cutEnd, cutStart, rememberCut, withNeeded } from "./cut-comps";
+import { cutEnd, cutStart, makeWhole, rememberCut, withNeeded } from "./cut-comps";
 import { changedStructure } from "./layers";
 import { hostedComp } from "./nesting";
 import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
@@ -105,6 +105,8 @@ function ownCompWithReferences(layer: Layer): CompData | null {
  */
 function deleteUnneeded(data: CompData, kept: readonly Layer[]): Layer[] {
   const needed = withNeeded(kept, data.layers);
+  // What is only needed stays as it was before earlier cuts, so that it is whole when the composition grows again.
+  for (const layer of needed) if (!kept.includes(layer)) makeWhole(layer, data.comp);
   const deleted = data.layers.filter((layer) => !needed.has(layer));
   for (const layer of deleted) Project._pauseLayer(layer);
   data.layers = data.layers.filter((layer) => needed.has(layer));
