@@ -6,6 +6,7 @@
 
 import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { isVisual } from "../layer";
 import { isCounterpart, originOf, piecesOf } from "../pieces";
 import type { RefMaps } from "../refs";
 import { Project } from "./api";
@@ -66,14 +67,15 @@ const sameIn = (layers: readonly Layer[], other: Layer): Layer | undefined =>
   layers.find((layer) => isCounterpart(layer, other) && overlap(spanOf(layer), spanOf(other)));
 
 /**
- * Whether the user has made something new for this time, such as another ending. Layers that only last longer than
- * the part that was left don't count, but a layer that was added at its end may begin a little earlier.
+ * Whether the user has made something new for this time, such as another ending. Sounds, and layers that only last
+ * longer than the part that was left, don't count, but a layer that was added at its end may begin a little earlier.
  */
 function isMadeAnew({ layers }: CompData, others: readonly CompData[], time: TakenTime): boolean {
   const isNew = (layer: Layer) =>
     !others.some(({ layers: there }) => there.some((other) => isCounterpart(layer, other)));
-  const added = layers.filter(({ start }) => start > time.from - MIN_REMAINING_SECONDS);
-  return added.some((layer) => overlap(spanOf(layer), time) && isNew(layer));
+  return layers
+    .filter((layer) => isVisual(layer) && layer.start > time.from - MIN_REMAINING_SECONDS)
+    .some((layer) => overlap(spanOf(layer), time) && isNew(layer));
 }
 
 /**
@@ -113,7 +115,7 @@ function lostLayers(data: CompData, other: CompData, time: TakenTime, newer: rea
     .filter((layer) => wasRemoved(layer) && isSeenIn(other, layer) && isBehind(layer))
     .filter((layer) => !newer.some((one) => isSeenIn(one, layer)));
   const needed = withNeeded(lost, other.layers);
-  return absent.filter((layer) => needed.has(layer) && (wasRemoved(layer) || isBehind(layer)));
+  return absent.filter((layer) => needed.has(layer) && (removed?.[originOf(layer)] || isBehind(layer)));
 }
 
 /**
