@@ -5,6 +5,7 @@ import { unknownLayersIn } from "../comp";
 import { type CopiedLayers, relateCopies } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SavedComp, type SavedLayer } from "./api";
+import { renewCuts } from "./cut-comps";
 import { asideOf } from "./format/aside";
 import { startLayers } from "./format/snapshot";
 
@@ -36,8 +37,6 @@ function renumber(layers: readonly SavedLayer[]): Ids {
 
 /** Prepares a composition for the import. Layers of unknown types get new ids too, and are stored in `aside`. */
 function prepareComp({ comp, layers = [] }: SavedComp, id: string): IncomingComp {
-  // The parts of a cut clip know each other's layers by the ids that these had when the clip was cut.
-  if (comp.cut) for (const layer of layers) layer.origin ??= layer.id;
   const ids = renumber(layers);
   // The imported layers may already contain ids of timeline rows (`row`), even if the file doesn't contain the number
   // for the next new row (`nextRow`). New rows must not get an existing id.
@@ -74,6 +73,7 @@ export const importing = {
       return id;
     });
     const saved: SavedComp[] = util.clone([...comps]);
+    renewCuts(saved);
     const all = saved.map((data, i) => prepareComp(data, newCompIds[i]!));
     const created = all.map(({ comp, layers }): CompData => ({ comp, layers }));
     const own = util.clone([...forOpenComp]);

@@ -1,8 +1,8 @@
 import type { Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { originOf } from "../pieces";
-import { namedBy } from "../refs";
-import { Project } from "./api";
+import { namedBy, newId } from "../refs";
+import { Project, type SavedComp } from "./api";
 import { offsetAt } from "./timing";
 
 declare module "../../core/records" {
@@ -57,6 +57,20 @@ export function rememberCut(
   const { cut = { duration: comp.duration, clip: pieceOf, removed: {} } } = comp;
   const ids = Object.fromEntries(lost.map((layer) => [originOf(layer), true as const]));
   comp.cut = { ...cut, ...limits, ...(cut.removed && { removed: { ...cut.removed, ...ids } }) };
+}
+
+/**
+ * Call this for compositions that are imported together, before their layers get new ids. Those that were one
+ * composition before a cut go on belonging together, but not to others that came from the same one.
+ */
+export function renewCuts(comps: readonly SavedComp[]): void {
+  const mark = newId("pc");
+  for (const { comp, layers = [] } of comps) {
+    // Damaged files may contain anything here.
+    if (!util.isRecord(comp.cut)) continue;
+    comp.cut.clip = (comp.cut.clip ?? "") + mark;
+    for (const layer of layers) layer.origin ??= layer.id;
+  }
 }
 
 /** Whether the layer ends where its composition was cut, but lasted longer before. */

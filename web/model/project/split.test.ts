@@ -265,6 +265,9 @@ test("a copy of a cut clip, and one from another project, find again what the cu
   const ids = [App.project.openId, host.data.compId, second.data.compId];
   const comps = ids.map((id) => savedComp(Project.getCompData(id)!));
   const [scene] = App.edit("Nhập", () => Project.bringIn({ comps })).comps;
+  const alone = App.edit("Nhập", () => Project.bringIn({ comps: [comps[1]!] })).comps[0]!;
+  dragEdges(clip({ type: "comp", dur: 4, data: { compId: alone.comp.id } }), 0, 6);
+  expect(alone.layers.map(({ name }) => name)).toEqual(["nhà", "cây", "gà"]);
   Project.openComp(scene!.comp.id);
   const later = App.project.layers.find(({ start }) => start === 4)!;
   dragEdges(App.project.layers.find(({ start }) => start === 0)!, 0, 1);
