@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { commitWorks } from "../history/api";
+import { Inplace } from "../inplace/api";
 import { isCounterpart } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { Project } from "./api";
@@ -36,10 +37,18 @@ function regrow(clip: Layer, othersOf: (data: CompData) => readonly CompData[]):
   Tracks.normalize(layers, comp);
 }
 
+function regrowAll(clips: readonly Layer[]): void {
+  for (const clip of clips) regrow(clip, (data) => compsOfOtherParts(clip, data));
+}
+
 commitWorks.add({
   id: "regrow",
   order: 15,
   run() {
-    for (const clip of App.project.layers) regrow(clip, (data) => compsOfOtherParts(clip, data));
+    // An edit in place may have lengthened the clips through which the composition is visible.
+    const { st } = Inplace;
+    for (const { layer, compId } of (st && Inplace.resolve(st.hostId, st.chain)?.links) ?? [])
+      Project.withComp(compId, () => regrowAll([layer]));
+    regrowAll(App.project.layers);
   },
 });
