@@ -70,8 +70,9 @@ const sameIn = (layers: readonly Layer[], other: Layer): Layer | undefined =>
  * Whether the user has made something new for this time, such as another ending. Sounds, and layers that only last
  * longer than the part that was left, don't count, but a layer that was added at its end may begin a little earlier.
  */
-function isMadeAnew({ layers }: CompData, others: readonly CompData[], time: TakenTime): boolean {
+function isMadeAnew({ comp, layers }: CompData, others: readonly CompData[], time: TakenTime): boolean {
   const isNew = (layer: Layer) =>
+    !comp.cut?.removed?.[originOf(layer)] &&
     !others.some(({ layers: there }) => there.some((other) => isCounterpart(layer, other)));
   return layers
     .filter((layer) => isVisual(layer) && layer.start > time.from - MIN_REMAINING_SECONDS)
