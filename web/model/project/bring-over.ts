@@ -89,9 +89,11 @@ function wasBehind(layer: Layer, comp: Composition, { from, to, isLater }: Taken
   const seen = overlap(span, limits)
     ? { from: Math.max(span.from, limits.from), to: Math.min(span.to, limits.to) }
     : span;
+  // The cut may have been inside a frame, which then belongs to both parts.
+  const frame = 1 / comp.fps;
   return isLater
-    ? (layer.uncut?.start ?? seen.from) > from - TOLERANCE
-    : (layer.uncut?.end ?? seen.to) < to + TOLERANCE;
+    ? (layer.uncut?.start ?? seen.from) > from - frame
+    : (layer.uncut?.end ?? seen.to) < to + frame;
 }
 
 /**
@@ -142,10 +144,10 @@ function keepTime(
 ): void {
   if (endsAtCut(copy, other)) growEnd(copy, fps, to);
   if (beginsAtCut(copy, other)) growStart(copy, fps, from);
-  const cut = isLater ? from : to;
-  if (!overlap(spanOf(copy), { from: cut, to: cut })) return;
-  if (isLater) moveStart(copy, cut, fps);
-  else copy.dur = util.exactTime(cut - copy.start, fps);
+  const frame = 1 / fps;
+  const { from: start, to: end } = spanOf(copy);
+  if (isLater && start < from - frame && end > from) moveStart(copy, from, fps);
+  if (!isLater && start < to && end > to + frame) copy.dur = util.exactTime(to - start, fps);
 }
 
 /** Copies lost layers from the composition `other`. If a clip shows that one, nested compositions are copied too. */
