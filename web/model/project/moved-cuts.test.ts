@@ -7,6 +7,7 @@ import { Project } from "./api";
 import { compIn, timeInside } from "./within";
 
 const END = 10;
+const FRAME_RATES = [30, 25, 12];
 const { timeOfFrame } = util;
 
 /** Returns a function that gives the same numbers between 0 and `below` for the same seed. */
@@ -20,12 +21,11 @@ function numbers(seed: number): (below: number) => number {
 
 type Numbers = ReturnType<typeof numbers>;
 
-const frameIn = (next: Numbers, from: number, to: number) =>
-  timeOfFrame(Math.round((from + next(to - from)) * 30));
+const frameIn = (next: Numbers, from: number, to: number) => util.snapTime(from + next(to - from));
 
 /** Creates a scene with random clips and scenes, some of them cut or moved by a parent. Returns a clip of it. */
 function scene(next: Numbers, name: string): Layer {
-  const compId = Project.createComp({ name });
+  const compId = Project.createComp({ name, fps: FRAME_RATES[Math.floor(next(FRAME_RATES.length))]! });
   Project.withComp(compId, () => {
     for (let i = 0; i < 2 + next(5); i++) {
       const isScene = next(4) < 1 && name.length < 3;

@@ -124,7 +124,7 @@ function keepBeforeCut(data: CompData | null, cut: number, pieceOf: string): voi
   const deleted = deleteUnneeded(data, kept);
   for (const layer of kept) {
     if (Project.layerEnd(layer) <= end + EPS) continue;
-    keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], cut), pieceOf);
+    keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], end), pieceOf);
     cutEnd(layer, data.comp, end);
   }
   rememberCut(data.comp, { to: end }, pieceOf, deleted);
@@ -141,7 +141,7 @@ function keepAfterCut(data: CompData | null, cut: number, pieceOf: string): void
   const deleted = deleteUnneeded(data, kept);
   for (const layer of kept) {
     if (layer.start >= start - EPS) continue;
-    keepAfterCut(ownComp(layer), timeInside([layer], cut), pieceOf);
+    keepAfterCut(ownComp(layer), timeInside([layer], start), pieceOf);
     cutStart(layer, data.comp, start);
   }
   rememberCut(data.comp, { from: start }, pieceOf, deleted);
