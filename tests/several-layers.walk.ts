@@ -171,3 +171,24 @@ test.each(["layer.fit", "layer.fill", "layer.center"])(
     expect(results[1]).toEqual(results[0]);
   },
 );
+
+test("the rotate tool also turns selected clips that are shown at other times, such as the next piece", async () => {
+  await app.eval(() => {
+    const { App } = window;
+    const named = (name: string) => App.project.layers.find((layer) => layer.name === name)!;
+    App.edit("Chia", () => App.Project.split(named("tay"), 5));
+    App.edit("Dời", () => Object.assign(named("riêng"), { start: 5, dur: 5, rotation: 10 }));
+    App.Engine.seek(2);
+    App.setSelection(App.project.layers.map(({ id }) => id));
+  });
+  await app.keys("w");
+  await pull([1100, 500], 0, 60);
+  const rotations = await app.eval(() =>
+    Object.fromEntries(
+      window.App.project.layers.map(({ name, start, rotation }) => [`${name} ${start}`, rotation]),
+    ),
+  );
+  const turned = rotations["tay 0"]!;
+  expect(turned).toBeGreaterThan(12);
+  expect(rotations).toEqual({ "tay 0": turned, "tay 5": turned, "riêng 5": turned, "bàn tay 0": -10 });
+});

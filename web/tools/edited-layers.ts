@@ -39,15 +39,19 @@ function reasonNotToEdit(layer: Layer | null): string {
 }
 
 /**
- * Returns the clips that the user sees at the playhead in place of the selected layers. If such a clip is selected
- * itself, the other selected layers for which it stands follow: the user means all of them, such as all pieces of a
- * cut clip. With `single`, they are left out.
+ * Returns the clips that the user sees at the playhead in place of the selected layers, if the tool can change them
+ * (`fits`). Unless the tool changes a `single` layer, the selected layers that aren't shown then follow, such as the
+ * other pieces of a cut clip: the user has selected them too.
  */
-function shownSelection(single: boolean): Layer[] {
+function chosenLayers(fits: (layer: Layer) => boolean, single: boolean): Layer[] {
   const selected = App.getSelectedLayers();
-  const shown = selected.map((layer) => shownClip(layer));
-  const others = single ? [] : selected.filter((_, i) => selected.includes(shown[i]!));
-  return [...new Set([...shown.filter((clip) => clip !== null), ...others])];
+  const clips = new Map(selected.map((layer) => [layer, shownClip(layer)]));
+  const shown = [...clips.values()].filter((clip) => clip !== null).filter(fits);
+  if (single || !shown.length) return [...new Set(shown)];
+  const isReplaced = (clip: Layer | null | undefined) => clip && !clips.has(clip);
+  return [
+    ...new Set([...shown, ...selected.filter((layer) => !isReplaced(clips.get(layer)) && fits(layer))]),
+  ];
 }
 
 interface TargetOptions {
@@ -71,7 +75,7 @@ export function targetAt(
   { single = false, reason, through = false }: TargetOptions = {},
 ): Layer[] {
   const { selection } = App.state;
-  const chosen = shownSelection(single).filter(fits);
+  const chosen = chosenLayers(fits, single);
   const isClear = single ? chosen.length === 1 : chosen.length > 0;
   const hit = isClear ? null : Renderer.hitTest(x, y, now(), through ? fits : undefined);
   const targets = isClear ? chosen : [hit].filter((layer) => layer !== null).filter(fits);

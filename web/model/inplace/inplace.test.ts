@@ -4,6 +4,7 @@ import { Engine } from "../../engine/playback/api";
 import { Viewer } from "../../panels/viewer/api";
 import { History } from "../history/api";
 import { Project } from "../project/api";
+import { lengthen } from "../project/lengthen";
 import { clip } from "../test-kit";
 import { Inplace } from "./api";
 
@@ -152,6 +153,20 @@ test("opening a composition ends it; through an edited layer the path leads on f
   Inplace.enter("C1", chain);
   Project.openComp("C1", { path: ["C1"] });
   expect([place(), state.selection]).toEqual([["C1", "C1", 5, 5], []]);
+});
+
+test("a cut clip that is lengthened by an edit inside it brings back what the cut took, in the same step", () => {
+  const host = project.layers.find(({ id }) => id === chain[0])!;
+  Project.withComp(a, () => clip({ name: "xa", start: 6, dur: 2 }));
+  const second = App.edit("Chia", () => Project.split(host, 6))!;
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  const names = () => Project.getCompData(a)!.layers.map(({ name }) => name);
+  const before = names();
+  Inplace.enter("C1", [host.id]);
+  App.edit("Dài", () => lengthen(a, 9, { host }));
+  expect(names()).toEqual([...before, "xa"]);
+  History.undo();
+  expect(names()).toEqual(before);
 });
 
 test("only a load that goes on ends it", () => {

@@ -5,6 +5,7 @@ import { unknownLayersIn } from "../comp";
 import { type CopiedLayers, relateCopies } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SavedComp, type SavedLayer } from "./api";
+import { renewCuts } from "./cut-comps";
 import { asideOf } from "./format/aside";
 import { startLayers } from "./format/snapshot";
 
@@ -72,6 +73,7 @@ export const importing = {
       return id;
     });
     const saved: SavedComp[] = util.clone([...comps]);
+    renewCuts(saved);
     const all = saved.map((data, i) => prepareComp(data, newCompIds[i]!));
     const created = all.map(({ comp, layers }): CompData => ({ comp, layers }));
     const own = util.clone([...forOpenComp]);

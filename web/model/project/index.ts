@@ -14,6 +14,7 @@ import { parenting } from "./parenting";
 import { precomposing } from "./precompose";
 import { splitting } from "./split";
 import { timing } from "./timing";
+import "./regrow";
 
 const members: ProjectApi = {
   ...ids,

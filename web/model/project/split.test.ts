@@ -4,6 +4,7 @@ import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { clip } from "../test-kit";
 import { Project } from "./api";
+import { savedComp } from "./format/save";
 import { timeInside } from "./within";
 
 beforeEach(() => Project.newProject());
@@ -214,17 +215,25 @@ test("what lay behind the cut comes back inside a nested scene too, also after t
   expect(inside()).toEqual(["mũ 5+2 from 0", "thân 0+10 from 0", "xa 8+1 from 0"]);
 });
 
-test("when a cut is moved, each part keeps what the user has deleted and added there", () => {
+/** Creates a scene and cuts it at 4 s. Returns both parts. */
+function cutScene(): [Layer, Layer] {
   const host = nest("Cảnh", () => {
     for (const name of ["nhà", "cây"]) clip({ name, dur: 10 });
     clip({ name: "trời", start: 5, dur: 5 });
+    clip({ name: "gà", dur: 2 });
   });
   App.Tracks.normalizeAll();
-  const second = App.edit("Chia", () => Project.split(host, 4))!;
-  const inside = (layer: Layer, work: () => void) =>
-    App.edit("Sửa", () => Project.withComp(layer.data.compId!, work));
-  const remove = (name: string) =>
-    Project.removeLayers(App.project.layers.filter((one) => one.name === name).map(({ id }) => id));
+  return [host, App.edit("Chia", () => Project.split(host, 4))!];
+}
+
+const inside = (layer: Layer, work: () => void) =>
+  App.edit("Sửa", () => Project.withComp(layer.data.compId!, work));
+const remove = (...names: string[]) =>
+  Project.removeLayers(App.project.layers.filter(({ name }) => names.includes(name)).map(({ id }) => id));
+
+test("when a cut is moved, each part keeps what the user has deleted and added there", () => {
+  const [host, second] = cutScene();
+  inside(host, () => remove("gà"));
   inside(host, () => remove("cây"));
   inside(second, () => clip({ name: "tên", start: 4, dur: 6 }));
   dragEdges(second, 6, 10);
@@ -234,6 +243,85 @@ test("when a cut is moved, each part keeps what the user has deleted and added t
   App.edit("Xóa", () => Project.removeLayers([second.id]));
   dragEdges(host, 0, 10);
   expect(spans(host)).toEqual(["nhà 0+10 from 0"]);
+});
+
+test("an old ending that was cut off doesn't cover a new one", () => {
+  const [host, second] = cutScene();
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  inside(host, () => {
+    remove("cây", "gà");
+    clip({ name: "kết", start: 4, dur: 4 });
+  });
+  dragEdges(host, 0, 10);
+  expect(spans(host)).toEqual(["nhà 0+10 from 0", "kết 4+4 from 0"]);
+});
+
+test("a copy of a cut clip, and one from another project, find again what the cut took", () => {
+  const [host, second] = cutScene();
+  const copy = App.edit("Nhân đôi", () => Project.duplicate(host));
+  dragEdges(copy, 0, 6);
+  expect(spans(copy)).toContain("trời 5+5 from 0");
+  App.History.undo();
+  const ids = [App.project.openId, host.data.compId, second.data.compId];
+  const comps = ids.map((id) => savedComp(Project.getCompData(id)!));
+  const [scene] = App.edit("Nhập", () => Project.bringIn({ comps })).comps;
+  const alone = App.edit("Nhập", () => Project.bringIn({ comps: [comps[1]!] })).comps[0]!;
+  dragEdges(clip({ type: "comp", dur: 4, data: { compId: alone.comp.id } }), 0, 6);
+  expect(alone.layers.map(({ name }) => name)).toEqual(["nhà", "cây", "gà"]);
+  Project.openComp(scene!.comp.id);
+  const later = App.project.layers.find(({ start }) => start === 4)!;
+  dragEdges(App.project.layers.find(({ start }) => start === 0)!, 0, 1);
+  dragEdges(later, 1, 10);
+  expect(spans(later).sort()).toEqual([
+    "cây 1+9 from 1",
+    "gà 0+2 from 0",
+    "nhà 1+9 from 1",
+    "trời 5+5 from 0",
+  ]);
+});
+
+test("in a file that doesn't tell what the cuts took, what was added to the later part stays there too", () => {
+  const parts = cutScene();
+  const json = Project.toJSON();
+  for (const { comp } of json.comps!) {
+    delete comp.cut?.clip;
+    delete comp.cut?.removed;
+  }
+  Project.loadJSON(json);
+  const [host, second] = parts.map(({ id }) => App.getLayer(id)!) as [Layer, Layer];
+  inside(host, () => remove("cây"));
+  inside(second, () => clip({ name: "tên", start: 4, dur: 6 }));
+  dragEdges(second, 6, 10);
+  dragEdges(host, 0, 6);
+  expect(spans(host).sort()).toEqual(["gà 0+2 from 0", "nhà 0+6 from 0", "trời 5+5 from 0"]);
+});
+
+test("what comes back is on its row, with a parent that it got meanwhile, and independent of the other part", () => {
+  const host = nest("Cảnh", () => {
+    for (const start of [0, 4, 6]) clip({ name: `nét ${start}`, start, dur: start ? 2 : 4, row: "R1" });
+    Object.assign(
+      nest("Trong", () => clip({ name: "a" })),
+      { start: 5, dur: 5 },
+    );
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  inside(second, () => {
+    const carrier = clip({ name: "trục", start: 8, dur: 1 });
+    compOf(second).layers.find(({ name }) => name === "Trong")!.parent = carrier.id;
+  });
+  dragEdges(second, 7, 10);
+  dragEdges(host, 0, 7);
+  const { layers } = compOf(host);
+  const named = (name: string, all = layers) => all.find((layer) => layer.name === name)!;
+  expect(layers.filter(({ row }) => row === "R1").map(({ name }) => name)).toEqual([
+    "nét 0",
+    "nét 4",
+    "nét 6",
+  ]);
+  expect(named("Trong").parent).toBe(named("trục").id);
+  expect(spans(named("Trong"))).toEqual(["a 0+5 from 0"]);
+  expect(named("Trong").data.compId).not.toBe(named("Trong", compOf(second).layers).data.compId);
 });
 
 test("a scene with cut clips that was cut several times is whole again when its first part is made as long as before", () => {

@@ -2,13 +2,13 @@ import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { markPieces } from "../pieces";
-import { namedBy, passRefsOn, remapRefs } from "../refs";
+import { passRefsOn, remapRefs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SplitOptions } from "./api";
 import { insertAt } from "./copies";
+import { cutEnd, cutStart, makeWhole, rememberCut, withNeeded } from "./cut-comps";
 import { changedStructure } from "./layers";
 import { hostedComp } from "./nesting";
-import { cutEnd, cutStart, rememberCut } from "./regrow";
 import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
 import { timeInside } from "./within";
 
@@ -104,11 +104,9 @@ function ownCompWithReferences(layer: Layer): CompData | null {
  * deleted ones.
  */
 function deleteUnneeded(data: CompData, kept: readonly Layer[]): Layer[] {
-  const needed = new Set(kept);
-  for (const layer of needed) {
-    const ids = namedBy(layer, "layer");
-    for (const other of data.layers) if (ids.has(other.id)) needed.add(other);
-  }
+  const needed = withNeeded(kept, data.layers);
+  // What is only needed stays as it was before earlier cuts, so that it is whole when the composition grows again.
+  for (const layer of needed) if (!kept.includes(layer)) makeWhole(layer, data.comp);
   const deleted = data.layers.filter((layer) => !needed.has(layer));
   for (const layer of deleted) Project._pauseLayer(layer);
   data.layers = data.layers.filter((layer) => needed.has(layer));
@@ -119,23 +117,23 @@ function deleteUnneeded(data: CompData, kept: readonly Layer[]): Layer[] {
  * Shortens a composition to the part before the time `cut`. Layers and nested compositions that last longer are
  * shortened too. If the cut is inside a frame (because of another frame rate), that frame stays visible.
  */
-function keepBeforeCut(data: CompData | null, cut: number): void {
+function keepBeforeCut(data: CompData | null, cut: number, pieceOf: string): void {
   if (!data) return;
   const end = ceilToFrame(cut, data.comp.fps);
   const kept = data.layers.filter(({ start }) => start < cut - EPS);
   const deleted = deleteUnneeded(data, kept);
   for (const layer of kept) {
     if (Project.layerEnd(layer) <= end + EPS) continue;
-    keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], cut));
+    keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], end), pieceOf);
     cutEnd(layer, data.comp, end);
   }
-  rememberCut(data.comp, { to: end }, deleted);
+  rememberCut(data.comp, { to: end }, pieceOf, deleted);
 }
 
 /**
  * Deletes everything before the time `cut` from a composition. The remaining parts of the layers keep their times.
  */
-function keepAfterCut(data: CompData | null, cut: number): void {
+function keepAfterCut(data: CompData | null, cut: number, pieceOf: string): void {
   if (!data) return;
   const { fps } = data.comp;
   const start = floorToFrame(cut, fps);
@@ -143,10 +141,10 @@ function keepAfterCut(data: CompData | null, cut: number): void {
   const deleted = deleteUnneeded(data, kept);
   for (const layer of kept) {
     if (layer.start >= start - EPS) continue;
-    keepAfterCut(ownComp(layer), timeInside([layer], cut));
+    keepAfterCut(ownComp(layer), timeInside([layer], start), pieceOf);
     cutStart(layer, data.comp, start);
   }
-  rememberCut(data.comp, { from: start }, deleted);
+  rememberCut(data.comp, { from: start }, pieceOf, deleted);
 }
 
 export const splitting = {
@@ -165,8 +163,8 @@ export const splitting = {
     insertAt(layer, second);
     markPieces(layer, second);
     if (inner) {
-      keepAfterCut(Project.getCompData(second.data.compId), second.srcOffset);
-      keepBeforeCut(ownCompWithReferences(layer), second.srcOffset);
+      keepAfterCut(Project.getCompData(second.data.compId), second.srcOffset, layer.pieceOf!);
+      keepBeforeCut(ownCompWithReferences(layer), second.srcOffset, layer.pieceOf!);
       App.emit("comps:changed");
     }
     if (options.newRow) Tracks.moveToNewRow([second], layer.row ?? null);

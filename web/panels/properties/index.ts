@@ -86,7 +86,8 @@ function create(body: HTMLElement): void {
   });
   App.on("time:changed", () => {
     const layer = port.getLayer();
-    if (layer && isAnimated(layer)) refresh();
+    // For a cut layer, some fields show the piece that is seen.
+    if (layer && (layer.pieceOf || isAnimated(layer))) refresh();
   });
   App.on("ui:focus-text", () => {
     if (due) rebuild();

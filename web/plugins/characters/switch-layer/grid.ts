@@ -87,20 +87,36 @@ function notes(layer: Layer, count: number): HTMLElement[] {
   return texts.map((text) => h("p", { class: "hint" }, text));
 }
 
+/** Returns a text that is the same for pieces of a cut layer with the same pictures. */
+const picturesOf = (layer: Layer): string =>
+  Switch.inner(layer)?.comp.id ??
+  switchData(layer)
+    .items.map(({ mediaId }) => mediaId)
+    .join();
+
 function build(container: HTMLElement, layer: Layer, { field, add, getLayer }: SectionPort): void {
   const { id } = layer;
   let keyed = true;
-  const count = Switch.count(layer);
-  const cells = Array.from({ length: count }, (_, index) =>
-    cellOf(layer, index, () => {
-      choosePicture(id, index, keyed);
-      refresh();
-    }),
-  );
+  const grid = h("div", { class: "sw-grid" });
+  let cells: HTMLElement[] = [];
+  let pictures: string | undefined;
+  const fill = (piece: Layer) => {
+    pictures = picturesOf(piece);
+    cells = Array.from({ length: Switch.count(piece) }, (_, index) =>
+      cellOf(piece, index, () => {
+        choosePicture(id, index, keyed);
+        refresh();
+      }),
+    );
+    grid.replaceChildren(...cells);
+    if (Switch.isPre(piece)) void repaint(piece, cells);
+  };
   const refresh = () => {
     const now = getLayer();
     const { time } = App.state;
-    const shown = now ? Switch.indexAt(pieceAt(now, time), time) : -1;
+    const piece = now && pieceAt(now, time);
+    if (piece && picturesOf(piece) !== pictures) fill(piece);
+    const shown = piece ? Switch.indexAt(piece, time) : -1;
     for (const [index, cell] of cells.entries()) cell.classList.toggle("on", index === shown);
   };
   const box = field.checkbox({ get: () => keyed, set: (on: boolean) => void (keyed = on) });
@@ -111,8 +127,8 @@ function build(container: HTMLElement, layer: Layer, { field, add, getLayer }: S
   const { LipSync } = App;
   if (LipSync) buttons.push({ label: "Tự khớp khẩu hình...", run: () => LipSync.dialog(getLayer()) });
   container.append(
-    ...notes(layer, count),
-    h("div", { class: "sw-grid" }, cells),
+    ...notes(layer, Switch.count(layer)),
+    grid,
     h("label", { class: "sw-keyed" }, box.el, "Tạo keyframe khi chọn hình"),
     h(
       "div",
@@ -122,7 +138,6 @@ function build(container: HTMLElement, layer: Layer, { field, add, getLayer }: S
   );
   add({ refresh });
   refresh();
-  if (Switch.isPre(layer)) void repaint(layer, cells);
 }
 
 sections.add({ id: "switch", title: "Đổi hình", order: 4, appliesTo: isSwitch, build });

@@ -554,6 +554,26 @@ describe("made of files", () => {
     expect(toast).toHaveBeenLastCalledWith(expect.stringContaining("không còn"), "error");
   });
 
+  test("a cut layer changes the piece that is seen; pictures are added to all pieces, and deleted from all", async () => {
+    const photos = (...names: string[]) => Promise.all(names.map((name) => photo(name, 400, 100)));
+    const first = (await Switch.fromFiles(await photos("a.png", "b.png", "c.png"), { start: 0, dur: 4 }))!;
+    const second = App.edit("Chia", () => Project.split(first, 2))!;
+    const state = () =>
+      [first, second].map(({ id }) => {
+        const { index, items } = switchData(App.getLayer(id)!);
+        return `${items.map(({ name }) => name).join("")} ${index}`;
+      });
+    App.state.time = 1;
+    choosePicture(second.id, 1, false);
+    expect(state()).toEqual(["abc 1", "abc 0"]);
+    removeShown(second.id);
+    expect(state()).toEqual(["ac 0", "ac 0"]);
+    const files = await photos("d.png");
+    App.pickFiles = async () => files;
+    await addPictures(second);
+    expect(state()).toEqual(["acd 0", "acd 0"]);
+  });
+
   test("folders of a layered document keep their places; the likely one is offered first", () => {
     const psd = { left: 0, top: 0, opacity: 1, hidden: false, psdW: 100, psdH: 50 };
     const add = (layerName: string, order: number, more = {}) => {

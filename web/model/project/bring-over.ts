@@ -1,0 +1,193 @@
+/**
+ * When a composition is cut together with a clip that shows it, the layers that lie wholly behind the cut are only
+ * left in the compositions of the clip's other parts. If a part takes over some of their time later, they are copied
+ * from there.
+ */
+
+import type { CompData, Composition, Layer } from "../../core/records";
+import { util } from "../../core/util";
+import { isVisual } from "../layer";
+import { isCounterpart, originOf, piecesOf } from "../pieces";
+import type { RefMaps } from "../refs";
+import { Project } from "./api";
+import {
+  beginsAtCut,
+  endsAtCut,
+  growEnd,
+  growStart,
+  limitsOf,
+  moveStart,
+  TOLERANCE,
+  withNeeded,
+} from "./cut-comps";
+import { MIN_REMAINING_SECONDS } from "./layers";
+import { hostedComp, openableComp } from "./nesting";
+import { compIn } from "./within";
+
+interface Span {
+  from: number;
+  to: number;
+}
+
+/** The time that a composition takes over when it grows at its end (`isLater`) or at its start. */
+export interface TakenTime extends Span {
+  isLater: boolean;
+}
+
+export const compsIn = (clips: readonly Layer[]): CompData[] => clips.flatMap((clip) => compIn(clip) ?? []);
+
+const isHosted = ({ comp }: CompData): boolean =>
+  Project.allLayers().some((layer) => hostedComp(layer) === comp.id);
+
+/**
+ * Returns the compositions that may contain what `data` has lost by cuts: first those that the other parts of the
+ * clip show, then those of deleted parts, which no clip shows any more, and last those that only copies of the parts
+ * show. The newest come first, because the user has seen them last.
+ */
+export function compsOfOtherParts(clip: Layer, { comp: { cut }, layers }: CompData): CompData[] {
+  const isRelated = (other: Layer) =>
+    Boolean(cut?.removed?.[originOf(other)]) || layers.some((layer) => isCounterpart(layer, other));
+  const related = Project.allComps()
+    .filter(({ comp, layers: there }) => comp.cut && comp.cut.clip === cut?.clip && there.some(isRelated))
+    .reverse();
+  const left = related.filter((one) => !isHosted(one));
+  return [...compsIn(piecesOf(clip)), ...left, ...related];
+}
+
+const spanOf = (layer: Layer): Span => ({ from: layer.start, to: Project.layerEnd(layer) });
+
+const overlap = (one: Span, other: Span): boolean =>
+  one.from < other.to - TOLERANCE && one.to > other.from + TOLERANCE;
+
+/**
+ * Returns the one of these layers that is the same as `other` in another part. A clip that was cut inside the
+ * composition has several pieces, which are shown at other times and may lie elsewhere in the stack.
+ */
+const sameIn = (layers: readonly Layer[], other: Layer): Layer | undefined =>
+  layers.find((layer) => isCounterpart(layer, other) && overlap(spanOf(layer), spanOf(other)));
+
+/**
+ * Whether the user has made something new for this time, such as another ending. Sounds, and layers that only last
+ * longer than the part that was left, don't count, but a layer that was added at its end may begin a little earlier.
+ */
+function isMadeAnew({ comp, layers }: CompData, others: readonly CompData[], time: TakenTime): boolean {
+  const isNew = (layer: Layer) =>
+    !comp.cut?.removed?.[originOf(layer)] &&
+    !others.some(({ layers: there }) => there.some((other) => isCounterpart(layer, other)));
+  return layers
+    .filter((layer) => isVisual(layer) && layer.start > time.from - MIN_REMAINING_SECONDS)
+    .some((layer) => overlap(spanOf(layer), time) && isNew(layer));
+}
+
+/**
+ * Whether a layer of the composition `comp` lay wholly behind the cut. All others were here too when the composition
+ * ended there: if they are missing, the user has deleted them.
+ */
+function wasBehind(layer: Layer, comp: Composition, { from, to, isLater }: TakenTime): boolean {
+  const [span, limits] = [spanOf(layer), limitsOf(comp)];
+  // Where a layer reaches beyond the limits of its composition, nobody has seen it.
+  const seen = overlap(span, limits)
+    ? { from: Math.max(span.from, limits.from), to: Math.min(span.to, limits.to) }
+    : span;
+  // The cut may have been inside a frame, which then belongs to both parts.
+  const frame = 1 / comp.fps;
+  return isLater
+    ? (layer.uncut?.start ?? seen.from) > from - frame
+    : (layer.uncut?.end ?? seen.to) < to + frame;
+}
+
+/**
+ * Returns the layers of `other` that `data` has lost by cuts and that were seen there during this time, with those
+ * that they need, such as a parent that was added there. The compositions `newer` tell better what was seen between
+ * their limits.
+ */
+function lostLayers(data: CompData, other: CompData, time: TakenTime, newer: readonly CompData[]): Layer[] {
+  const removed = data.comp.cut?.removed;
+  // An earlier version of the program didn't note what it removed. Everything that isn't here may be that, except
+  // what was added to a later part: there, all older layers are copies.
+  const wasRemoved = (layer: Layer) =>
+    removed ? removed[originOf(layer)] : layer.origin !== undefined || !time.isLater;
+  const isSeenIn = ({ comp }: CompData, layer: Layer) => {
+    const { from, to } = limitsOf(comp);
+    const seen = { from: Math.max(from, time.from), to: Math.min(to, time.to) };
+    return seen.from < seen.to && overlap(spanOf(layer), seen);
+  };
+  const isBehind = (layer: Layer) => wasBehind(layer, other.comp, time);
+  const absent = other.layers.filter((layer) => !sameIn(data.layers, layer));
+  const lost = absent
+    .filter((layer) => wasRemoved(layer) && isSeenIn(other, layer) && isBehind(layer))
+    .filter((layer) => !newer.some((one) => isSeenIn(one, layer)));
+  const needed = withNeeded(lost, other.layers);
+  return absent.filter((layer) => needed.has(layer) && (removed?.[originOf(layer)] || isBehind(layer)));
+}
+
+/**
+ * Puts the copy on the timeline row that the original has in the composition `other`. A row that was added since the
+ * cut may have the same id as another one there.
+ */
+function keepRow(copy: Layer, { row }: Layer, other: CompData, { comp, layers }: CompData): void {
+  const isFromBefore = (clip: Layer) =>
+    other.comp.cut?.removed?.[originOf(clip)] || other.layers.some((one) => isCounterpart(one, clip));
+  const clips = layers.filter((clip) => clip.row === row);
+  if (clips.length && !clips.some(isFromBefore)) return;
+  copy.row = row;
+  const meta = other.comp.rows?.[row ?? ""];
+  if (meta && !clips.length) comp.rows = { ...comp.rows, [row!]: util.clone(meta) };
+}
+
+/** Changes the copy of a lost layer so that it is shown when the original was, also before or after a further cut. */
+function keepTime(
+  copy: Layer,
+  other: Composition,
+  { fps }: Composition,
+  { from, to, isLater }: TakenTime,
+): void {
+  if (endsAtCut(copy, other)) growEnd(copy, fps, to);
+  if (beginsAtCut(copy, other)) growStart(copy, fps, from);
+  const frame = 1 / fps;
+  const { from: start, to: end } = spanOf(copy);
+  if (isLater && start < from - frame && end > from) moveStart(copy, from, fps);
+  if (!isLater && start < to && end > to + frame) copy.dur = util.exactTime(to - start, fps);
+}
+
+/** Copies lost layers from the composition `other`. If a clip shows that one, nested compositions are copied too. */
+function copyFrom(data: CompData, other: CompData, time: TakenTime, newer: readonly CompData[]): void {
+  const { layers } = data;
+  const lost = lostLayers(data, other, time, newer);
+  if (!lost.length) return;
+  const hereFor = (one?: Layer) =>
+    one && (sameIn(layers, one) ?? layers.find((layer) => isCounterpart(layer, one)));
+  const layer: RefMaps["layer"] = (id, ifUncopied) =>
+    hereFor(other.layers.find((one) => one.id === id))?.id ??
+    (ifUncopied && ifUncopied !== "together" ? id : null);
+  const comps = isHosted(other) ? lost.flatMap((one) => openableComp(one) ?? []) : [];
+  const copies = Project.copyLayers(lost, { piece: true, comps, outside: { layer } });
+  for (const [i, copy] of copies.entries()) {
+    const original = lost[i]!;
+    const above = other.layers
+      .slice(0, other.layers.indexOf(original))
+      .findLast((one) => sameIn(layers, one));
+    // Parts of a clip that was cut inside the composition belong together again.
+    const clip = hereFor(original)?.pieceOf;
+    if (clip) copy.pieceOf = clip;
+    keepTime(copy, other.comp, data.comp, time);
+    keepRow(copy, original, other, data);
+    layers.splice(above ? layers.indexOf(sameIn(layers, above)!) + 1 : 0, 0, copy);
+  }
+}
+
+/**
+ * Copies the layers that the composition has lost by cuts and that are seen during the time that it takes over. What
+ * the user has deleted here or added to another part isn't copied; nor is anything if the user has made something new
+ * for this time.
+ */
+export function bringOver(data: CompData, others: readonly CompData[], time: TakenTime): void {
+  const sources = others.filter(({ comp }) => comp !== data.comp);
+  if (isMadeAnew(data, sources, time)) return;
+  const whole = sources.find(({ comp }) => {
+    const { from, to } = limitsOf(comp);
+    return from < time.from + TOLERANCE && to > time.to - TOLERANCE;
+  });
+  if (whole) copyFrom(data, whole, time, []);
+  else for (const [i, other] of sources.entries()) copyFrom(data, other, time, sources.slice(0, i));
+}

@@ -1,0 +1,127 @@
+import type { Composition, Layer } from "../../core/records";
+import { util } from "../../core/util";
+import { originOf } from "../pieces";
+import { namedBy, newId } from "../refs";
+import { Project, type SavedComp } from "./api";
+import { offsetAt } from "./timing";
+
+declare module "../../core/records" {
+  interface Composition {
+    /**
+     * Set if the composition was cut together with a clip that shows it. It then only contains what lies between the
+     * times `from` and `to`. `duration` is its duration before the cut.
+     *
+     * `clip` is the `pieceOf` of the clip that was cut first: all compositions that come from it have the same. The
+     * keys of `removed` are the ids (`originOf`) of the layers that the cuts have removed, because they lay wholly
+     * behind them. Both are missing if an earlier version of the program has cut the composition.
+     */
+    cut?: {
+      from?: number;
+      to?: number;
+      duration: number;
+      clip?: string;
+      removed?: Record<string, true>;
+    };
+  }
+  interface Layer {
+    /** Start, end and fades of the layer before it was shortened together with its composition. */
+    uncut?: { start?: number; fadeIn?: number; end?: number; fadeOut?: number };
+  }
+}
+
+export const TOLERANCE = 1e-3;
+
+/** Returns the times between which the composition was left by cuts. */
+export const limitsOf = ({ cut }: Composition) => ({
+  from: cut?.from ?? Number.NEGATIVE_INFINITY,
+  to: cut?.to ?? Number.POSITIVE_INFINITY,
+});
+
+/** Returns the layers together with all those of `all` that they need, for example as parent or matte. */
+export function withNeeded(layers: readonly Layer[], all: readonly Layer[]): Set<Layer> {
+  const needed = new Set(layers);
+  for (const layer of needed) {
+    const ids = namedBy(layer, "layer");
+    for (const other of all) if (ids.has(other.id)) needed.add(other);
+  }
+  return needed;
+}
+
+/** Notes where a composition was cut together with the clip `pieceOf`, and which layers it has lost thereby. */
+export function rememberCut(
+  comp: Composition,
+  limits: { from: number } | { to: number },
+  pieceOf: string,
+  lost: readonly Layer[],
+): void {
+  const { cut = { duration: comp.duration, clip: pieceOf, removed: {} } } = comp;
+  const ids = Object.fromEntries(lost.map((layer) => [originOf(layer), true as const]));
+  comp.cut = { ...cut, ...limits, ...(cut.removed && { removed: { ...cut.removed, ...ids } }) };
+}
+
+/**
+ * Call this for compositions that are imported together, before their layers get new ids. Those that were one
+ * composition before a cut go on belonging together, but not to others that came from the same one.
+ */
+export function renewCuts(comps: readonly SavedComp[]): void {
+  const mark = newId("pc");
+  for (const { comp, layers = [] } of comps) {
+    // Damaged files may contain anything here.
+    if (!util.isRecord(comp.cut)) continue;
+    comp.cut.clip = (comp.cut.clip ?? "") + mark;
+    for (const layer of layers) layer.origin ??= layer.id;
+  }
+}
+
+/** Whether the layer ends where its composition was cut, but lasted longer before. */
+export function endsAtCut(layer: Layer, comp: Composition): boolean {
+  const { to } = limitsOf(comp);
+  return Math.abs(Project.layerEnd(layer) - to) < TOLERANCE && (layer.uncut?.end ?? to) > to + TOLERANCE;
+}
+
+/** Whether the layer begins where its composition was cut, but began earlier before. */
+export function beginsAtCut(layer: Layer, comp: Composition): boolean {
+  const { from } = limitsOf(comp);
+  return Math.abs(layer.start - from) < TOLERANCE && (layer.uncut?.start ?? from) < from - TOLERANCE;
+}
+
+/** Ends a layer at the time `to`, where its composition is cut. */
+export function cutEnd(layer: Layer, comp: Composition, to: number): void {
+  if (!endsAtCut(layer, comp))
+    layer.uncut = { ...layer.uncut, end: Project.layerEnd(layer), fadeOut: layer.fadeOut };
+  layer.dur = util.exactTime(to - layer.start, comp.fps);
+  layer.fadeOut = 0;
+}
+
+export function moveStart(layer: Layer, start: number, fps: number): void {
+  layer.dur = util.exactTime(Project.layerEnd(layer) - start, fps);
+  layer.srcOffset = offsetAt(layer, start, fps);
+  layer.start = start;
+}
+
+/** Begins a layer at the time `from`, where its composition is cut. */
+export function cutStart(layer: Layer, comp: Composition, from: number): void {
+  if (!beginsAtCut(layer, comp)) layer.uncut = { ...layer.uncut, start: layer.start, fadeIn: layer.fadeIn };
+  moveStart(layer, from, comp.fps);
+  layer.fadeIn = 0;
+}
+
+/** Lets a layer that ended at a cut last until `to` again, but not longer than before the cut. */
+export function growEnd(layer: Layer, fps: number, to: number): void {
+  const { end = to, fadeOut = 0 } = layer.uncut!;
+  layer.dur = util.exactTime(Math.min(to, end) - layer.start, fps);
+  if (to >= end) layer.fadeOut = fadeOut;
+}
+
+/** Lets a layer that began at a cut begin at `from` again, but not earlier than before the cut. */
+export function growStart(layer: Layer, fps: number, from: number): void {
+  const { start = from, fadeIn = 0 } = layer.uncut!;
+  moveStart(layer, Math.max(from, start), fps);
+  if (from <= start) layer.fadeIn = fadeIn;
+}
+
+/** Gives a layer back what the cuts of its composition have taken from it. */
+export function makeWhole(layer: Layer, comp: Composition): void {
+  if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, Number.POSITIVE_INFINITY);
+  if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, Number.NEGATIVE_INFINITY);
+}

@@ -1,0 +1,98 @@
+import { expect, test } from "vitest";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
+import { clip } from "../test-kit";
+import { Project } from "./api";
+import { compIn, timeInside } from "./within";
+
+const END = 10;
+const FRAME_RATES = [30, 25, 12];
+const { timeOfFrame } = util;
+
+/** Returns a function that gives the same numbers between 0 and `below` for the same seed. */
+function numbers(seed: number): (below: number) => number {
+  let state = seed * 2_654_435_761;
+  return (below) => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
+    return (state / 2 ** 32) * below;
+  };
+}
+
+type Numbers = ReturnType<typeof numbers>;
+
+const frameIn = (next: Numbers, from: number, to: number) => util.snapTime(from + next(to - from));
+
+/** Creates a scene with random clips and scenes, some of them cut or moved by a parent. Returns a clip of it. */
+function scene(next: Numbers, name: string): Layer {
+  const compId = Project.createComp({ name, fps: FRAME_RATES[Math.floor(next(FRAME_RATES.length))]! });
+  Project.withComp(compId, () => {
+    for (let i = 0; i < 2 + next(5); i++) {
+      const isScene = next(4) < 1 && name.length < 3;
+      const layer = isScene ? scene(next, name + i) : clip({ name: name + i, type: "image" });
+      const start = next(3) < 1 ? 0 : frameIn(next, 0, 8);
+      const others = App.project.layers.filter((one) => one !== layer);
+      Object.assign(layer, { start, dur: frameIn(next, 0.4, END - start), srcOffset: isScene ? 1 : 0 });
+      if (next(4) < 1 && others.length) layer.parent = others[Math.floor(next(others.length))]!.id;
+      if (next(4) < 1) Project.split(layer, frameIn(next, start, Project.layerEnd(layer)));
+    }
+  });
+  return clip({ type: "comp", name, data: { compId }, dur: END });
+}
+
+/** Describes what the layers show at a time: names, parents and times in the source, from the top. */
+const picture = (layers: readonly Layer[], t: number): string =>
+  layers
+    .filter((layer) => layer.start <= t && t < Project.layerEnd(layer))
+    .map((layer) => {
+      const inner = compIn(layer);
+      const parent = layers.find(({ id }) => id === layer.parent)?.name;
+      const shown = inner
+        ? picture(inner.layers, timeInside([layer], t))
+        : (layer.srcOffset + t - layer.start).toFixed(2);
+      return `${layer.name}<${parent}(${shown})`;
+    })
+    .join(" ");
+
+const film = () =>
+  Array.from({ length: END * 30 - 1 }, (_, frame) => picture(App.project.layers, timeOfFrame(frame) + 1e-3));
+
+const parts = () => App.project.layers.toSorted((a, b) => a.start - b.start);
+
+function setSpan(part: Layer, start: number, end: number): void {
+  part.srcOffset += start - part.start;
+  Object.assign(part, { start, dur: end - start });
+}
+
+/** Cuts a part of the scene, moves a cut, or deletes a part whose neighbour then takes over its time. */
+function editCuts(next: Numbers): void {
+  const all = parts();
+  const i = Math.floor(next(all.length - 1));
+  const [one, other] = [all[i]!, all[i + 1]];
+  const end = Project.layerEnd(other ?? one);
+  if (end < one.start + 0.5) return;
+  const kind = other ? next(4) : 0;
+  if (kind < 2) Project.split(one, frameIn(next, one.start, Project.layerEnd(one)));
+  else if (kind < 3) {
+    const cut = frameIn(next, one.start + 0.1, end - 0.1);
+    setSpan(one, one.start, cut);
+    setSpan(other!, cut, end);
+  } else {
+    const [kept, gone] = next(2) < 1 ? [one, other!] : [other!, one];
+    const { start } = one;
+    Project.removeLayers([gone.id]);
+    setSpan(kept, start, end);
+  }
+}
+
+test("however a scene is cut and its cuts are moved, the film stays the same", () => {
+  for (let seed = 1; seed <= 100; seed++) {
+    const next = numbers(seed);
+    Project.newProject();
+    scene(next, "S");
+    App.edit("Hàng", () => App.Tracks.normalizeAll());
+    const before = film();
+    for (let i = 0; i < 6; i++) App.edit("Cắt", () => editCuts(next));
+    expect(film(), `seed ${seed}`).toEqual(before);
+  }
+});
