@@ -94,6 +94,16 @@ test("music between two pictures is no clip below", () => {
   expect(Matte.below(layer)?.name).toBe("b");
 });
 
+test.each(["audio", "null"])(
+  "a layer of type %s hides nothing when it is given a clipping mask by mistake",
+  (type) => {
+    const layer = Object.assign(add("a", "R1"), { type });
+    add("b", "R2");
+    expect(Matte.quick([layer])).toBe(0);
+    expect(shown()).toBe("a b");
+  },
+);
+
 test("a source that is deleted leaves its targets whole, in the same step", () => {
   const [a, b] = [add("a", "R1"), add("b", "R2")];
   Matte.set([a!], b!);

@@ -73,7 +73,8 @@ export const looking = {
   below(layer) {
     const rows = Tracks.rows();
     const index = rows.findIndex((row) => row.id === layer.row);
-    if (index < 0) return null;
+    // On a layer without a picture, such as a skeleton, a matte would change nothing but be hidden itself.
+    if (index < 0 || !hasPicture(layer)) return null;
     // Music or an adjustment layer can't be a matte, so the next row with pictures counts.
     const pictures = rows.slice(index + 1).map(({ clips }) => clips.filter(hasPicture));
     let best: Layer | null = null;
