@@ -104,6 +104,16 @@ test.each(["audio", "null"])(
   },
 );
 
+test("a part of a cut clip can be the matte of another part only if both are shown together", () => {
+  const first = add("a", "R1", 0, 4);
+  const second = App.edit("Cắt", () => Project.split(first, 2, { newRow: true }))!;
+  expect(Matte.quick([second])).toBe(0);
+  App.edit("Dời", () => Object.assign(second, { start: 1 }));
+  expect(Matte.quick([second])).toBe(1);
+  App.edit("Dời", () => Object.assign(second, { start: 2 }));
+  expect([second.matte?.src, first.visible]).toEqual([first.id, false]);
+});
+
 test("a source that is deleted leaves its targets whole, in the same step", () => {
   const [a, b] = [add("a", "R1"), add("b", "R2")];
   Matte.set([a!], b!);

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { CompData, Layer } from "../../../core/records";
 import { hasPicture } from "../../../model/layer";
+import { pieceAt } from "../../../model/pieces";
 import { Tracks } from "../../../model/tracks/api";
 import type { MatteApi } from "../matte-api";
 
@@ -61,7 +62,8 @@ export const looking = {
   users: (layer) => App.project.layers.filter((one) => one.matte?.src === layer.id),
 
   can(layer, source) {
-    if (!layer || !source || layer === source) return false;
+    // Other parts of a cut clip stand for the layer itself while only the layer is shown.
+    if (!layer || !source || pieceAt(source, layer.start) === layer) return false;
     let at: Layer | null = source;
     for (let step = 0; at && step < MAX_CHAIN; step++) {
       if (at === layer) return false;
