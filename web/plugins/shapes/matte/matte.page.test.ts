@@ -114,6 +114,16 @@ test("a part of a cut clip can be the matte of another part only if both are sho
   expect([second.matte?.src, first.visible]).toEqual([first.id, false]);
 });
 
+test("a part of a cut matte that is moved to another row stays hidden until the matte isn't used any more", () => {
+  const [user, matte] = [add("a", "R1", 0, 4), add("b", "R2", 0, 4)];
+  Matte.set([user], matte);
+  const second = App.edit("Cắt", () => Project.split(matte, 2))!;
+  App.edit("Dời", () => Object.assign(second, { start: 1 }));
+  expect([second.row !== matte.row, second.visible]).toEqual([true, false]);
+  Matte.release([user]);
+  expect([matte.visible, second.visible]).toEqual([true, true]);
+});
+
 test("a source that is deleted leaves its targets whole, in the same step", () => {
   const [a, b] = [add("a", "R1"), add("b", "R2")];
   Matte.set([a!], b!);

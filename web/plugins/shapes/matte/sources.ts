@@ -36,12 +36,17 @@ export function sourceLayers(targets: readonly Layer[]): Layer[] {
   return unique(targets.flatMap(sourcesOf));
 }
 
-/** Returns all layers of a composition that serve as mattes of others. */
+/**
+ * Returns all layers of a composition that serve as mattes of others. If one of them was cut, all its parts do, even
+ * those that were moved to other rows.
+ */
 export function mattesIn({ comp, layers }: Pick<CompData, "comp" | "layers">): Set<Layer> {
   const matted = layers.filter(({ matte }) => matte);
   const ids = new Set(matted.map(({ matte }) => matte!.src));
   const rows = new Set(matted.map(({ row }) => comp.rows?.[row ?? ""]?.matte?.row));
-  return new Set(layers.filter(({ id, row }) => ids.has(id) || (row && rows.has(row))));
+  const named = layers.filter(({ id, row }) => ids.has(id) || (row && rows.has(row)));
+  const cutClips = new Set(named.map(({ pieceOf }) => pieceOf));
+  return new Set([...named, ...layers.filter(({ pieceOf }) => pieceOf && cutClips.has(pieceOf))]);
 }
 
 /** Makes layers visible again that no longer serve as mattes. */
