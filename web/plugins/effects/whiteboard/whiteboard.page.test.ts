@@ -320,6 +320,11 @@ describe("the hand", () => {
     layer.matte = { src: photo.id, mode: "alphaInv" };
     photo.visible = false;
     expect(covered(frame(4))).toBeGreaterThan(0);
+    // Before its matte begins, nothing of the layer is seen that a hand could draw.
+    Object.assign(photo, { start: 5 });
+    layer.matte.mode = "alpha";
+    expect([covered(frame(4)), covered(frame(6)) > 0]).toEqual([0, true]);
+    photo.start = 0;
     delete layer.matte;
     Object.assign(photo, { visible: true, matte: { src: layer.id, mode: "alpha" } });
     layer.visible = false;
