@@ -37,7 +37,9 @@ export function isPainted({ rt }: Layer): boolean {
 
 /** Returns where the animated hand that draws the layer is now; null if none does. */
 function penAt(layer: Layer, t: number): Pen | null {
-  const tip = isPainted(layer) ? null : Whiteboard.tipAt(layer, t);
+  // A picture that its pins have bent is shown whole, so nobody draws it.
+  const isWhole = isPainted(layer) || App.Puppet?.fromRest(layer, t, new Float64Array());
+  const tip = isWhole ? null : Whiteboard.tipAt(layer, t);
   if (!tip) return null;
   const { phase, u } = Whiteboard.stateAt(layer, t);
   return { tip, gone: phase === "out" ? u : 0 };

@@ -334,6 +334,19 @@ describe("the hand", () => {
     draw.mockRestore();
   });
 
+  test("isn't there while pins bend the picture, which is then shown whole", async () => {
+    await drawing({ hand: "but-bi" });
+    const draw = vi.spyOn(App.WBHands!, "draw");
+    frame(4);
+    expect(draw).toHaveBeenCalled();
+    draw.mockClear();
+    App.Puppet = { fromRest: () => true } as unknown as typeof App.Puppet;
+    frame(4);
+    App.Puppet = undefined;
+    expect(draw).not.toHaveBeenCalled();
+    draw.mockRestore();
+  });
+
   test("may be a layer, which is then seen nowhere else; hands that hold each other come to an end", async () => {
     const layer = await drawing();
     const hand = add("solid");
