@@ -120,13 +120,15 @@ export function referToShownPieces(layers: readonly Layer[] = App.project.layers
     else clips.set(layer.pieceOf, [layer]);
   }
   if (!pieces.size) return;
-  let { start } = layers[0]!;
+  let user = layers[0]!;
   const visit: RefVisitor = (kind, id) => {
     const piece = kind === "layer" ? pieces.get(id) : undefined;
-    return piece ? pieceAt(piece, start, clips.get(piece.pieceOf!)).id : id;
+    const shown = piece && pieceAt(piece, user.start, clips.get(piece.pieceOf!));
+    // A part may use another one of the same clip, for example as its matte. It can't refer to itself instead.
+    return shown && shown !== user ? shown.id : id;
   };
   for (const layer of layers) {
-    start = layer.start;
+    user = layer;
     refs.each((def) => def.spread || def.visit(layer, visit));
   }
 }

@@ -3,7 +3,7 @@ import { invMat } from "../../../core/geometry";
 import type { Layer, LayerSize } from "../../../core/records";
 import { drawHooks } from "../../../core/registry";
 import { util } from "../../../core/util";
-import { planners, Renderer } from "../../../engine/renderer/api";
+import { type CompPlan, planners, Renderer } from "../../../engine/renderer/api";
 import type { PathPoint } from "../../../model/path/bezier";
 import { Whiteboard, type WhiteboardApi, type WhiteboardPlan } from "../whiteboard-api";
 import { isDetectingLines } from "./plans";
@@ -37,7 +37,9 @@ export function isPainted({ rt }: Layer): boolean {
 
 /** Returns where the animated hand that draws the layer is now; null if none does. */
 function penAt(layer: Layer, t: number): Pen | null {
-  const tip = isPainted(layer) ? null : Whiteboard.tipAt(layer, t);
+  // A picture that its pins have bent is shown whole, so nobody draws it.
+  const isWhole = isPainted(layer) || App.Puppet?.fromRest(layer, t, new Float64Array());
+  const tip = isWhole ? null : Whiteboard.tipAt(layer, t);
   if (!tip) return null;
   const { phase, u } = Whiteboard.stateAt(layer, t);
   return { tip, gone: phase === "out" ? u : 0 };
@@ -113,6 +115,13 @@ function drawHand(ctx: Ctx, layer: Layer, t: number, { tip, gone }: Pen): void {
   ctx.restore();
 }
 
+/** Whether nothing of the layer is seen because the clip that serves as its matte isn't shown. */
+function lacksMatte({ comp, layers, t }: CompPlan, layer: Layer): boolean {
+  if (!layer.matte?.src || layer.matte.mode?.endsWith("Inv")) return false;
+  const source = Renderer.matteSource(comp, layers, layer, t);
+  return source !== undefined && !Renderer.isActive(source, t);
+}
+
 // Each composition draws the animated hand after the layer's matte, masks, colour correction and distortion. These must
 // change only the layer's picture, not the hand that seems to draw it.
 planners.add({
@@ -121,7 +130,7 @@ planners.add({
   plan(plan) {
     const { layers, t } = plan;
     for (const layer of layers) {
-      if (!isOn(layer) || !Renderer.isActive(layer, t)) continue;
+      if (!isOn(layer) || !Renderer.isActive(layer, t) || lacksMatte(plan, layer)) continue;
       plan.around(layer, (ctx, draw) => {
         draw(ctx);
         Whiteboard.drawHandAbove(ctx, layer, t);

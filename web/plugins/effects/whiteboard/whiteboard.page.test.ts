@@ -320,11 +320,29 @@ describe("the hand", () => {
     layer.matte = { src: photo.id, mode: "alphaInv" };
     photo.visible = false;
     expect(covered(frame(4))).toBeGreaterThan(0);
+    // Before its matte begins, nothing of the layer is seen that a hand could draw.
+    Object.assign(photo, { start: 5 });
+    layer.matte.mode = "alpha";
+    expect([covered(frame(4)), covered(frame(6)) > 0]).toEqual([0, true]);
+    photo.start = 0;
     delete layer.matte;
     Object.assign(photo, { visible: true, matte: { src: layer.id, mode: "alpha" } });
     layer.visible = false;
     draw.mockClear();
     frame(4);
+    expect(draw).not.toHaveBeenCalled();
+    draw.mockRestore();
+  });
+
+  test("isn't there while pins bend the picture, which is then shown whole", async () => {
+    await drawing({ hand: "but-bi" });
+    const draw = vi.spyOn(App.WBHands!, "draw");
+    frame(4);
+    expect(draw).toHaveBeenCalled();
+    draw.mockClear();
+    App.Puppet = { fromRest: () => true } as unknown as typeof App.Puppet;
+    frame(4);
+    App.Puppet = undefined;
     expect(draw).not.toHaveBeenCalled();
     draw.mockRestore();
   });

@@ -90,6 +90,18 @@ test.each([false, true])(
   },
 );
 
+test("an upper arm whose forearm was cut before keeps its pose with the next edit", () => {
+  const { a, b, c } = arm();
+  const later = App.edit("Cắt", () => Project.split(b, 2))!;
+  c.parent = later.id;
+  IK.create({ layers: [a, later] })!.target.pos = [130, 140];
+  const places = () => [1, 3].map((t) => Renderer.worldMatrix(a, t));
+  a.ikLower = later.id;
+  const before = places();
+  App.edit("Đổi tên", () => Object.assign(c, { name: "Tay" }));
+  expect(places()).toEqual(before);
+});
+
 test("a target that hangs on its own hand, or is gone, leaves the keyed pose without running in circles", () => {
   const { b, c } = arm();
   const { x, y } = hand(c);

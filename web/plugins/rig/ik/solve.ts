@@ -135,7 +135,8 @@ function updateChainReferences(): void {
     if (!chain) continue;
     const { a: upper, c: end, target, k } = chain;
     const known = find(upper.ikLower);
-    if (!known || Renderer.parentOf(known, known.start) !== upper) upper.ikLower = lower.id;
+    // If the lower segment was cut before it got inverse kinematics, only some of its parts have it.
+    if (!known?.ik || Renderer.parentOf(known, known.start) !== upper) upper.ikLower = lower.id;
     const now = { upper: upper.id, end: end?.id ?? k.end, target: target?.id ?? k.target };
     if (Object.entries(now).some(([part, id]) => k[part as keyof typeof now] !== id))
       lower.ik = { ...k, ...now };

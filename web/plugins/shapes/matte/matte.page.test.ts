@@ -94,6 +94,36 @@ test("music between two pictures is no clip below", () => {
   expect(Matte.below(layer)?.name).toBe("b");
 });
 
+test.each(["audio", "null"])(
+  "a layer of type %s hides nothing when it is given a clipping mask by mistake",
+  (type) => {
+    const layer = Object.assign(add("a", "R1"), { type });
+    add("b", "R2");
+    expect(Matte.quick([layer])).toBe(0);
+    expect(shown()).toBe("a b");
+  },
+);
+
+test("a part of a cut clip can be the matte of another part only if both are shown together", () => {
+  const first = add("a", "R1", 0, 4);
+  const second = App.edit("Cắt", () => Project.split(first, 2, { newRow: true }))!;
+  expect(Matte.quick([second])).toBe(0);
+  App.edit("Dời", () => Object.assign(second, { start: 1 }));
+  expect(Matte.quick([second])).toBe(1);
+  App.edit("Dời", () => Object.assign(second, { start: 2 }));
+  expect([second.matte?.src, first.visible]).toEqual([first.id, false]);
+});
+
+test("a part of a cut matte that is moved to another row stays hidden until the matte isn't used any more", () => {
+  const [user, matte] = [add("a", "R1", 0, 4), add("b", "R2", 0, 4)];
+  Matte.set([user], matte);
+  const second = App.edit("Cắt", () => Project.split(matte, 2))!;
+  App.edit("Dời", () => Object.assign(second, { start: 1 }));
+  expect([second.row !== matte.row, second.visible]).toEqual([true, false]);
+  Matte.release([user]);
+  expect([matte.visible, second.visible]).toEqual([true, true]);
+});
+
 test("a source that is deleted leaves its targets whole, in the same step", () => {
   const [a, b] = [add("a", "R1"), add("b", "R2")];
   Matte.set([a!], b!);

@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { CompData, Layer } from "../../../core/records";
 import { hasPicture } from "../../../model/layer";
+import { pieceAt } from "../../../model/pieces";
 import { Tracks } from "../../../model/tracks/api";
 import type { MatteApi } from "../matte-api";
 
@@ -35,12 +36,17 @@ export function sourceLayers(targets: readonly Layer[]): Layer[] {
   return unique(targets.flatMap(sourcesOf));
 }
 
-/** Returns all layers of a composition that serve as mattes of others. */
+/**
+ * Returns all layers of a composition that serve as mattes of others. If one of them was cut, all its parts do, even
+ * those that were moved to other rows.
+ */
 export function mattesIn({ comp, layers }: Pick<CompData, "comp" | "layers">): Set<Layer> {
   const matted = layers.filter(({ matte }) => matte);
   const ids = new Set(matted.map(({ matte }) => matte!.src));
   const rows = new Set(matted.map(({ row }) => comp.rows?.[row ?? ""]?.matte?.row));
-  return new Set(layers.filter(({ id, row }) => ids.has(id) || (row && rows.has(row))));
+  const named = layers.filter(({ id, row }) => ids.has(id) || (row && rows.has(row)));
+  const cutClips = new Set(named.map(({ pieceOf }) => pieceOf));
+  return new Set([...named, ...layers.filter(({ pieceOf }) => pieceOf && cutClips.has(pieceOf))]);
 }
 
 /** Makes layers visible again that no longer serve as mattes. */
@@ -61,7 +67,8 @@ export const looking = {
   users: (layer) => App.project.layers.filter((one) => one.matte?.src === layer.id),
 
   can(layer, source) {
-    if (!layer || !source || layer === source) return false;
+    // Other parts of a cut clip stand for the layer itself while only the layer is shown.
+    if (!layer || !source || pieceAt(source, layer.start) === layer) return false;
     let at: Layer | null = source;
     for (let step = 0; at && step < MAX_CHAIN; step++) {
       if (at === layer) return false;
@@ -73,7 +80,8 @@ export const looking = {
   below(layer) {
     const rows = Tracks.rows();
     const index = rows.findIndex((row) => row.id === layer.row);
-    if (index < 0) return null;
+    // On a layer without a picture, such as a skeleton, a matte would change nothing but be hidden itself.
+    if (index < 0 || !hasPicture(layer)) return null;
     // Music or an adjustment layer can't be a matte, so the next row with pictures counts.
     const pictures = rows.slice(index + 1).map(({ clips }) => clips.filter(hasPicture));
     let best: Layer | null = null;
