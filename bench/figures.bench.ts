@@ -135,6 +135,10 @@ async function timeOf(people: number): Promise<number> {
 const alone = openOnce(() => street(0, [sky!]));
 const two = openOnce(() => street(2, [sky!]));
 const twoFiled = openOnce(() => street(2, [sky!], filed));
+const close = openOnce(() => {
+  street(2, [sky!]);
+  for (const walker of App.project.layers.slice(0, 2)) walker.scale = [900, 900];
+});
 const graded = openOnce(() => {
   street(2, [sky!]);
   for (const part of figures.flatMap(({ layers }) => layers)) part.saturation = -40;
@@ -157,6 +161,7 @@ export default [
     prepare: four,
     run: drawNextFrame,
   },
+  { name: "… with two characters seen from close by", goal: 1000 / 24, prepare: close, run: drawNextFrame },
   { name: `A film of ${FRAMES} frames of the street`, prepare: alone, run: exportFilm },
   {
     name: `… with two characters`,

@@ -50,6 +50,12 @@ const IDLE_MS = 10_000;
  */
 const LARGE_CANVAS_PIXELS = 4_000_000;
 
+/**
+ * A dragged layer is cached as a whole, even outside the canvas, if this picture has at most this many times the pixels of
+ * the canvas. Creating a larger one would hold up the page for seconds.
+ */
+const MAX_SHIFTED_SIZE = 20;
+
 /** Whether the user is still dragging, so that a lower quality is enough. */
 const isDragging = (): boolean => History.open > 0 || dragNumber() > 0;
 
@@ -202,7 +208,8 @@ class MovedFrame {
     const isShifted = shape && shape === this.#before?.stills.get(layer)?.shape;
     if (!isShifted || effort === COPYING_EFFORT || layer.matte?.src || !isDragging()) return false;
     const place = wholeBox(this.ctx, layer, this.plan.t);
-    if (!place) return false;
+    const { width, height } = this.ctx.canvas;
+    if (!place || place.box.width * place.box.height > MAX_SHIFTED_SIZE * width * height) return false;
     let cachedLayer = this.#before.own.get(layer);
     if (cachedLayer?.shape !== shape) {
       const drawn = this.#drawCached(place.box, (to) => this.#drawParts(to, [layer]));

@@ -77,63 +77,64 @@ const inScope = <T>(child: CompData, work: () => T): T =>
 
 /**
  * A picture of a nested composition begins and ends at multiples of this many pixels of the composition, so that caches
- * stay valid. Where these would be more than `MAX_STEP_PX` pixels of the picture, at multiples of fewer ones.
+ * stay valid. These are at most `MAX_STEP_PX` pixels of the picture.
  */
 const GRID_PX = 64;
 const MAX_STEP_PX = 256;
-/**
- * Where a composition is shown more than `LARGE` times as large as it is, its picture gets sides of at most `MAX_SIDE_PX`
- * pixels. It would need longer ones only if it were also rotated or squeezed.
- */
+/** Compositions that are drawn more than this many times as large as they are need large pictures. */
 const LARGE = 4;
-const MAX_SIDE_PX = 8192;
+/**
+ * A large picture has at most this many pixels for each one of the canvas. Only compositions that are strongly squeezed
+ * or skewed would need more, which would take too long.
+ */
+const MAX_PIXELS = 4;
 
 /**
- * Returns how many times as large as the composition its picture must be, so that the context never enlarges it.
+ * Returns how many times as large as the composition its picture must be, so that the context never enlarges it. `seen`:
+ * the area of the canvas, in coordinates of the composition.
  *
  * Edges between pixels of the composition should lie between pixels of its picture. Otherwise, a dark line appears
  * between two shapes that touch. With a whole number they always do. Without a graphics card, that often takes too long;
  * then at least the edges do that lie at multiples of four pixels, such as the middle of the frame.
  */
-function enlargementIn(ctx: Ctx): number {
+function enlargementIn(ctx: Ctx, seen: Box): number {
   const { a, b, c, d } = ctx.getTransform();
   const scale = Math.max(Math.hypot(a, b), Math.hypot(c, d), 1e-3) - 1e-3;
   if (scale <= 1) return 2 ** Math.ceil(Math.log2(scale));
   const steps = hasCard() || scale > LARGE ? 1 : scale > 2 ? 2 : 4;
-  return Math.ceil(scale * steps) / steps;
+  const { width, height } = ctx.canvas;
+  const { w, h } = sizeOf(seen);
+  const affordable = Math.floor(Math.sqrt((MAX_PIXELS * width * height) / (w * h)));
+  return Math.min(Math.ceil(scale * steps) / steps, Math.max(LARGE, affordable));
 }
 
-/**
- * Returns the part of the area that lies on the canvas, in coordinates of the composition and rounded outwards; null if
- * there is none. `enlargement`: how many times as large as the composition its picture will be.
- */
-function partOnCanvas(ctx: Ctx, area: Box, enlargement: number): Box | null {
+/** Returns the area of the canvas, in coordinates of the composition. */
+function canvasArea(ctx: Ctx): Box {
   const { width, height } = ctx.canvas;
   const inverse = ctx.getTransform().inverse();
   const corners = [0, width].flatMap((x) => [0, height].map((y) => inverse.transformPoint({ x, y })));
   const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)];
-  const canvas = { x0: Math.min(...xs), y0: Math.min(...ys), x1: Math.max(...xs), y1: Math.max(...ys) };
-  const part = overlap(area, canvas);
-  if (!part) return null;
-  const step = Math.min(GRID_PX, 2 ** Math.floor(Math.log2(MAX_STEP_PX / enlargement)));
-  const [down, up] = [(v: number) => Math.floor(v / step) * step, (v: number) => Math.ceil(v / step) * step];
-  return { x0: down(part.x0), y0: down(part.y0), x1: up(part.x1), y1: up(part.y1) };
+  return { x0: Math.min(...xs), y0: Math.min(...ys), x1: Math.max(...xs), y1: Math.max(...ys) };
 }
 
 /** Draws the layers of a composition into one picture, which is then shifted, scaled or rotated as a whole. */
 function drawAsPicture(ctx: Ctx, area: Box, draw: (ctx: Ctx) => void): void {
-  const wanted = enlargementIn(ctx);
-  const part = partOnCanvas(ctx, area, wanted);
+  const seen = canvasArea(ctx);
+  const part = overlap(area, seen);
   if (!part) return;
-  const [w, h] = [part.x1 - part.x0, part.y1 - part.y0];
-  const k = Math.min(wanted, Math.max(LARGE, Math.floor(MAX_SIDE_PX / Math.max(w, h))));
-  const own = Renderer.canvas(Math.ceil(w * k), Math.ceil(h * k));
-  own.setTransform(k, 0, 0, k, -part.x0 * k, -part.y0 * k);
+  const k = enlargementIn(ctx, seen);
+  const step = Math.min(GRID_PX, 2 ** Math.floor(Math.log2(MAX_STEP_PX / k)));
+  const [x, y] = [part.x0, part.y0].map((v) => Math.floor(v / step) * step) as [number, number];
+  const [w, h] = [part.x1 - x, part.y1 - y].map((v) => Math.ceil(v / step) * step) as [number, number];
+  // While a camera moves in, large pictures change their size with each frame. Rounded up, they can share canvases.
+  const unit = k > LARGE ? MAX_STEP_PX : 1;
+  const own = Renderer.canvas(Math.ceil((w * k) / unit) * unit, Math.ceil((h * k) / unit) * unit);
+  own.setTransform(k, 0, 0, k, -x * k, -y * k);
   draw(own);
   ctx.save();
   // The picture is at most halved. The fastest smoothing is enough for that.
   ctx.imageSmoothingQuality = "low";
-  ctx.drawImage(own.canvas, part.x0, part.y0, own.canvas.width / k, own.canvas.height / k);
+  ctx.drawImage(own.canvas, x, y, own.canvas.width / k, own.canvas.height / k);
   ctx.restore();
 }
 

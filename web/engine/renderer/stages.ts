@@ -60,23 +60,25 @@ const MIN_FAST_SCALE = 0.499;
 /**
  * Returns the smoothing for a layer. Enlarged pictures look the same with the fastest one, which takes a third of the
  * time. The light preview uses it for reduced pictures too, unless they would flicker.
+ *
+ * A layer that shows others, such as mouth shapes, may itself reduce them. So it keeps the smoothing.
  */
-function smoothing(ctx: Ctx): ImageSmoothingQuality {
+function smoothing(ctx: Ctx, layer: Layer): ImageSmoothingQuality {
   const { a, b, c, d } = ctx.getTransform();
   const scale = Math.min(Math.hypot(a, b), Math.hypot(c, d));
   if (Renderer.purpose === "light") return scale < MIN_FAST_SCALE ? "medium" : "low";
-  return scale < 1 ? ctx.imageSmoothingQuality : "low";
+  return scale < 1 || App.layerType(layer)?.hostsComp ? ctx.imageSmoothingQuality : "low";
 }
 
 drawStages.add({
   id: "place",
   order: PLACE_ORDER,
-  run(ctx, { state, world }, next) {
+  run(ctx, { layer, state, world }, next) {
     ctx.save();
     // Multiply, because an outer layer may already have reduced the alpha.
     ctx.globalAlpha *= state.opacity;
     ctx.transform(...world);
-    ctx.imageSmoothingQuality = smoothing(ctx);
+    ctx.imageSmoothingQuality = smoothing(ctx, layer);
     next(ctx);
     ctx.restore();
   },

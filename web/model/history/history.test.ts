@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { App } from "../../core/app";
+import { App, type EditOptions } from "../../core/app";
 import type { ProjectChange } from "../../core/events";
 import { Project } from "../project/api";
 import { clip, events, toast } from "../test-kit";
@@ -154,6 +154,51 @@ test("work that belongs to the edit runs in its order and lands in the step", ()
   History.undo();
   History.redo();
   expect(App.project.layers[0]).toMatchObject({ opacity: 50, row: expect.stringMatching(/^R\d/) });
+});
+
+test("plugins that replace `begin` take part in every edit, and a drag is one", () => {
+  const { begin } = History;
+  const work = vi.fn(() => App.project.layers[0]!.pos[1]++);
+  vi.spyOn(History, "begin").mockImplementation((label) => {
+    const transaction = begin(label);
+    const { commit } = transaction;
+    return Object.assign(transaction, {
+      commit: (options?: EditOptions) => {
+        work();
+        return commit.call(transaction, options);
+      },
+    });
+  });
+  const place = () => App.project.layers[0]!.pos;
+  move("Một", 1, "pos");
+  move("Hai", 2, "pos");
+  App.edit("Ngoài", () => App.edit("Trong", () => (place()[0] = 3), { coalesce: "pos" }), { whole: true });
+  dragged.number = 1;
+  for (const x of [4, 5]) move("Kéo", x, "pos");
+  expect(place()).toEqual([5, 3]);
+  endDrag();
+  expect([place(), labels()]).toEqual([
+    [5, 4],
+    ["Một", "Ngoài", "Kéo"],
+  ]);
+  for (const before of [
+    [3, 3],
+    [2, 2],
+    [0, 0],
+  ]) {
+    History.undo();
+    expect(place()).toEqual(before);
+  }
+
+  work.mockImplementation(() => {
+    throw new Error("x");
+  });
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  expect(() => move("Hỏng", 6)).toThrow("x");
+  dragged.number = 2;
+  move("Kéo", 7, "pos");
+  endDrag();
+  expect([place(), labels(), History.open]).toEqual([[0, 0], [], 0]);
 });
 
 test("a failing edit leaves nothing behind, and its error reaches the caller", () => {

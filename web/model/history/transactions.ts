@@ -175,26 +175,34 @@ class Transaction implements HistoryTx {
   }
 }
 
+/** Runs a part of an edit. If it throws an error, the whole edit is undone. */
+function orTakeBack<T>(transaction: HistoryTx, work: () => T): T {
+  const before = pendingChange;
+  try {
+    return work();
+  } catch (error) {
+    pendingChange = before;
+    transaction.takeBack();
+    throw error;
+  }
+}
+
 /**
  * The edit of the running drag of a number or a slider, and what to report about it; null if nothing was changed yet.
  * The drag ends it, because rules such as those for rows must not act on values that the drag only passes through.
  */
-let dragged: { transaction: Transaction; options: EditOptions } | null = null;
+let dragged: { transaction: HistoryTx; options: EditOptions } | null = null;
 let isDragStep = false;
 
 /** Runs one step of a drag. All steps of a drag belong to the same transaction. */
 function runDragStep<T>(label: string, fn: () => T, options: EditOptions): T {
   return withSingleEvent(() => {
-    const isOpen = dragged && openTransactions.has(dragged.transaction);
-    const transaction = isOpen ? dragged!.transaction : begin(label);
+    const isOpen = dragged && openTransactions.has(dragged.transaction as Transaction);
+    const transaction = isOpen ? dragged!.transaction : History.begin(label);
     dragged = { transaction, options: { change: options.change } };
     isDragStep = true;
     try {
-      return runInsideDragStep(fn, options);
-    } catch (error) {
-      pendingChange = null;
-      transaction.takeBack();
-      throw error;
+      return orTakeBack(transaction, () => runInsideDragStep(fn, options));
     } finally {
       isDragStep = false;
     }
@@ -212,15 +220,8 @@ App.on("drag:ended", ({ cancelled }) => {
   const ended = dragged;
   dragged = null;
   if (cancelled) ended?.transaction.takeBack();
-  else ended?.transaction.commit(ended.options);
+  else if (ended) orTakeBack(ended.transaction, () => ended.transaction.commit(ended.options));
 });
-
-function begin(label: string): Transaction {
-  commitWorks.each((work) => work.finish?.());
-  const transaction = new Transaction(label);
-  openTransactions.add(transaction);
-  return transaction;
-}
 
 export const transactions = {
   get open(): number {
@@ -243,24 +244,24 @@ export const transactions = {
     for (const transaction of [...openTransactions].reverse()) transaction.interrupt();
   },
 
-  begin: (label: string): HistoryTx => begin(label),
+  begin(label: string): HistoryTx {
+    commitWorks.each((work) => work.finish?.());
+    const transaction = new Transaction(label);
+    openTransactions.add(transaction);
+    return transaction;
+  },
 
   commit<T>(label: string, fn: () => T, options?: EditOptions): T {
     if (isWhole) return runInsideWhole(fn, options);
     if (isDragStep) return runInsideDragStep(fn, options);
     if (options?.coalesce && dragNumber() && !runningEdits) return runDragStep(label, fn, options);
     return withSingleEvent(() => {
-      const before = pendingChange;
-      const transaction = begin(label);
-      try {
+      const transaction = History.begin(label);
+      return orTakeBack(transaction, () => {
         const result = options?.whole ? runWhole(fn) : fn();
         transaction.commit(options);
         return result;
-      } catch (error) {
-        pendingChange = before;
-        transaction.takeBack();
-        throw error;
-      }
+      });
     });
   },
 

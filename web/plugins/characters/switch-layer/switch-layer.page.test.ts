@@ -65,6 +65,20 @@ beforeEach(() => {
   toast.mockClear();
 });
 
+test("reduced pictures are drawn as smoothly as outside the layer", async () => {
+  const seen: string[] = [];
+  const type = App.reg.layerTypes.get("drawing")!;
+  const draw = vi.spyOn(type, "draw").mockImplementation((ctx) => void seen.push(ctx.imageSmoothingQuality));
+  const ctx = new OffscreenCanvas(200, 100).getContext("2d") as unknown as CanvasRenderingContext2D;
+  const small = drawing("M10", "#ff0000", [20, 10, 30, 20], { scale: [20, 20] });
+  Renderer.render(ctx, 0);
+  await gathered(small, lime());
+  draw.mockClear();
+  Renderer.render(ctx, 0);
+  draw.mockRestore();
+  expect([seen[0], seen.at(-1)]).toEqual(["medium", "medium"]);
+});
+
 test.each([
   [
     "before the first key",
