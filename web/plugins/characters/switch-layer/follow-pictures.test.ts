@@ -29,6 +29,12 @@ test.each([
   ["new ones that replaced the old ones in turn", "rao raoE raE raEO raOE", "raOE"],
   ["new ones for all of them", "r  R RA RAO RAOE", "RAOE"],
   ["new ones for all of them, which came first", "raoeRAOE RAOE", "RAOE"],
+  ["new ones that were put above the old ones, which were deleted then", "rRaAoe rRAoe RAoe", "RAoe"],
+  [
+    "new ones on top of the old ones, which were deleted from the top",
+    "raoeRAOE raoRAOE raRAOE rRAOE RAOE",
+    "RAOE",
+  ],
   ["the one before a deleted one that nothing replaces", "roe roie xroie", "rroe"],
   ["the next one if the first was deleted", "aoe", "aaoe"],
   ["the old one again, wherever it is pasted", "roe roea", "raoe"],

@@ -53,6 +53,13 @@ class Places {
   /** Returns the place of the deleted picture that the new one replaces. */
   #replacedBy = (id: string) => this.#list.find((place) => this.#ids[this.#shown.get(place)!] === id);
 
+  /** Whether a new picture replaces a deleted one, and no new picture beside it could be meant instead. */
+  #clearlyReplaces(id: string): boolean {
+    if (this.#of(id) || !this.#replacedBy(id)) return false;
+    const next = this.#ids[this.#ids.indexOf(id) + 1];
+    return next === undefined || this.#of(next) !== undefined || this.#clearlyReplaces(next);
+  }
+
   /** Gives the places to the same pictures in their present order. */
   #sort(places: readonly Place[]): void {
     const present = places.filter(this.#isPresent);
@@ -90,12 +97,14 @@ class Places {
   update(now: Ids): void {
     const before = this.#ids;
     const old = this.#list.map(({ id }) => id);
-    // New pictures that have replaced deleted ones keep these places from now on, so that no other new picture can take
-    // them. But if the user only moved one past the place of a deleted picture, and moves it on now, it leaves the place.
+    // A new picture that has replaced a deleted one keeps its place from now on, so that no other new picture can take it.
+    // There are two exceptions. If there are more new pictures than deleted ones, the user may be about to delete further
+    // ones, and only then it is clear which replaces which. And if the user only moved a new picture past the place of a
+    // deleted one, and moves it on now, it leaves the place.
     const isMovedOn = (id: string) => keepOrder(old, before, now) && !keepOrder([...old, id], before, now);
-    for (const id of before) {
-      const replaced = this.#of(id) ? undefined : this.#replacedBy(id);
-      if (replaced && !now.includes(replaced.id) && !isMovedOn(id)) replaced.id = id;
+    for (const id of before.filter((one) => this.#clearlyReplaces(one))) {
+      const replaced = this.#replacedBy(id)!;
+      if (!now.includes(replaced.id) && !isMovedOn(id)) replaced.id = id;
     }
     this.#ids = now;
     const back = this.#list.filter((place) => this.#isPresent(place) && !before.includes(place.id));
