@@ -39,6 +39,10 @@ const layerSaid = ({ what, said }: Pick<NamingCall, "what" | "said">, layers: re
 const newestFirst = (layers: readonly Layer[]): Layer[] =>
   layers.toSorted((a, b) => Project.idNum(b.id) - Project.idNum(a.id));
 
+/** Returns the ids of the layers that the expression follows, except those that have replaced `deleted` there. */
+const followedBy = ({ layers = {}, deleted: replaced = {} }: LayerExpression, deleted: string): string[] =>
+  Object.keys(layers).flatMap((call) => (replaced[call] === deleted ? [] : layers[call]!));
+
 /** What a call in an expression means. */
 interface Meant {
   /** Undefined if there is no such layer or composition. */
@@ -90,7 +94,10 @@ class Meaning {
     return next ? { id: next.id, deleted: id } : { id, deleted };
   }
 
-  /** Returns the newest layer that can replace a deleted one. */
+  /**
+   * Returns the newest layer that can replace a deleted one. If other layers follow it already, it belongs to them, like
+   * the head or the voice of a second character. The expression then fails until there is a new layer.
+   */
   #successorOf(id: string, call: NamingCall): Layer | undefined {
     // The layers below a deleted one get new numbers, but the user hasn't meant them.
     const said = typeof call.said === "number" ? this.names.get(id) : call.said;
@@ -99,7 +106,11 @@ class Meaning {
     const layers = this.#homeOf(call)?.layers ?? [];
     if (!layerSaid(sought, layers)) return undefined;
     const isOwn = ({ expr = {} }: Layer) => Object.values(expr).includes(this.expression);
-    return layerSaid(sought, newestFirst(layers.filter((layer) => !isOwn(layer))));
+    const taken = this.own.layers
+      .filter((layer) => !isOwn(layer))
+      .flatMap(({ expr = {} }) => Object.values(expr).flatMap((other) => followedBy(other, id)));
+    const free = layers.filter((layer) => !isOwn(layer) && !taken.includes(layer.id));
+    return layerSaid(sought, newestFirst(free));
   }
 
   /** Returns the present name or number of the layer or composition that the call means. */
