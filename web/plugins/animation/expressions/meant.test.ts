@@ -141,6 +141,17 @@ test("a deleted layer isn't replaced by that of a second character, but by a new
   expect([follower, alike, copy].map((layer) => rotationOf(layer))).toEqual([7, 7, 1]);
 });
 
+test("a new layer that another part of the same figure follows already replaces a deleted one, too", () => {
+  enter("thisComp.layer('A').rotation");
+  const body = App.project.layers.find(({ name }) => name === "B")!;
+  addOnTop({ name: "A", rotation: 7 });
+  const eyes = addOnTop({ parent: body.id });
+  enter("thisComp.layer('A').rotation", eyes);
+  edit(() => void (App.getLayer(follower.id)!.parent = body.id));
+  edit(() => Project.removeLayers([one.id]));
+  expect([rotationOf(follower), rotationOf(eyes)]).toEqual([7, 7]);
+});
+
 test("a deleted layer isn't replaced by the one that gets its number, nor by the one with the expression", () => {
   enter("thisComp.layer(2).rotation");
   edit(() => void (App.getLayer(follower.id)!.name = one.name));

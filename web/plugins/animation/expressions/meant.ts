@@ -7,6 +7,7 @@
 import { App, layerIn } from "../../../core/app";
 import type { CompData, Layer } from "../../../core/records";
 import { isSameName } from "../../../core/text";
+import { Renderer } from "../../../engine/renderer/api";
 import type { LayerExpression } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { amplitudeCalled, compCalled, layerCalled } from "./environment/names";
@@ -39,9 +40,12 @@ const layerSaid = ({ what, said }: Pick<NamingCall, "what" | "said">, layers: re
 const newestFirst = (layers: readonly Layer[]): Layer[] =>
   layers.toSorted((a, b) => Project.idNum(b.id) - Project.idNum(a.id));
 
-/** Returns the ids of the layers that the expression follows, except those that have replaced `deleted` there. */
-const followedBy = ({ layers = {}, deleted: replaced = {} }: LayerExpression, deleted: string): string[] =>
-  Object.keys(layers).flatMap((call) => (replaced[call] === deleted ? [] : layers[call]!));
+/** Whether the expression means the layer `id`, but not because this has replaced `lost` there. */
+const means = ({ layers = {}, deleted = {} }: LayerExpression, id: string, lost: string): boolean =>
+  Object.keys(layers).some((call) => layers[call] === id && deleted[call] !== lost);
+
+/** Returns what carries the layer and all other parts of its figure; the layer itself if it hangs on nothing. */
+const figureOf = (layer: Layer): Layer => Renderer.carriersOf(layer, layer.start).at(-1) ?? layer;
 
 /** What a call in an expression means. */
 interface Meant {
@@ -95,22 +99,26 @@ class Meaning {
   }
 
   /**
-   * Returns the newest layer that can replace a deleted one. If other layers follow it already, it belongs to them, like
-   * the head or the voice of a second character. The expression then fails until there is a new layer.
+   * Returns the newest layer that can replace a deleted one. If another figure follows it already, it is the head or the
+   * voice of that one. If there is no other layer, the expression fails until the user creates one.
    */
   #successorOf(id: string, call: NamingCall): Layer | undefined {
     // The layers below a deleted one get new numbers, but the user hasn't meant them.
     const said = typeof call.said === "number" ? this.names.get(id) : call.said;
     if (said === undefined && call.said !== undefined) return undefined;
-    const sought = { what: call.what, said };
-    const layers = this.#homeOf(call)?.layers ?? [];
-    if (!layerSaid(sought, layers)) return undefined;
-    const isOwn = ({ expr = {} }: Layer) => Object.values(expr).includes(this.expression);
-    const taken = this.own.layers
-      .filter((layer) => !isOwn(layer))
-      .flatMap(({ expr = {} }) => Object.values(expr).flatMap((other) => followedBy(other, id)));
-    const free = layers.filter((layer) => !isOwn(layer) && !taken.includes(layer.id));
-    return layerSaid(sought, newestFirst(free));
+    const isNamesake = (layer: Layer) =>
+      Boolean(said === undefined ? amplitudeCalled([layer]) : layerCalled([layer], said));
+    const isOwn = ({ expr }: Layer) => Object.values(expr ?? {}).includes(this.expression);
+    const owner = this.own.layers.find(isOwn)!;
+    const isFollowing = (one: Layer, { id: leader }: Layer) =>
+      Object.values(one.expr ?? {}).some((other) => means(other, leader, id));
+    const isFree = (layer: Layer) =>
+      layer !== owner &&
+      !this.own.layers.some((one) => isFollowing(one, layer) && figureOf(one) !== figureOf(owner));
+    const found = (this.#homeOf(call)?.layers ?? []).filter((layer) => isNamesake(layer) && isFree(layer));
+    // An amplitude layer may also be found in another composition.
+    const next = layerSaid({ what: call.what, said }, newestFirst(found));
+    return next && isFree(next) ? next : undefined;
   }
 
   /** Returns the present name or number of the layer or composition that the call means. */
