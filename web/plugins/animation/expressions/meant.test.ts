@@ -141,6 +141,17 @@ test("a deleted layer isn't replaced by that of a second character, but by a new
   expect([follower, alike, copy].map((layer) => rotationOf(layer))).toEqual([7, 7, 1]);
 });
 
+test("a deleted layer isn't replaced by one that hangs on another figure", () => {
+  enter("thisComp.layer('A').rotation");
+  const [body, otherBody] = [addOnTop({ name: "Thân" }), addOnTop({ name: "Thân" })];
+  edit(() => void (App.getLayer(follower.id)!.parent = body.id));
+  addOnTop({ name: "A", rotation: 5, parent: otherBody.id });
+  edit(() => Project.removeLayers([one.id]));
+  expect(rotationOf(follower)).toBe('Error: Không tìm thấy lớp "A"');
+  addOnTop({ name: "A", rotation: 7, parent: body.id });
+  expect(rotationOf(follower)).toBe(7);
+});
+
 test("a new layer that another part of the same figure follows already replaces a deleted one, too", () => {
   enter("thisComp.layer('A').rotation");
   const body = App.project.layers.find(({ name }) => name === "B")!;

@@ -46,6 +46,7 @@ const means = ({ layers = {}, deleted = {} }: LayerExpression, id: string, lost:
 
 /** Returns what carries the layer and all other parts of its figure; the layer itself if it hangs on nothing. */
 const figureOf = (layer: Layer): Layer => Renderer.carriersOf(layer, layer.start).at(-1) ?? layer;
+const isHung = (layer: Layer): boolean => figureOf(layer) !== layer;
 
 /** What a call in an expression means. */
 interface Meant {
@@ -94,13 +95,15 @@ class Meaning {
     const home = this.#homeOf(call);
     if (deleted && homeOfLayer(deleted, home)) return { id: deleted };
     if (id === undefined) return { id: layerSaid(call, home?.layers ?? [])?.id };
-    const next = homeOfLayer(id, home) ? undefined : this.#successorOf(id, call);
+    if (homeOfLayer(id, home)) return { id, deleted };
+    const next = Renderer.within({ cur: this.own }, () => this.#successorOf(id, call));
     return next ? { id: next.id, deleted: id } : { id, deleted };
   }
 
   /**
-   * Returns the newest layer that can replace a deleted one. If another figure follows it already, it is the head or the
-   * voice of that one. If there is no other layer, the expression fails until the user creates one.
+   * Returns the newest layer that can replace a deleted one. A layer that hangs on another figure, or that is followed by
+   * its parts, is the head or the voice of that figure. If there is no other layer, the expression fails until the user
+   * creates one.
    */
   #successorOf(id: string, call: NamingCall): Layer | undefined {
     // The layers below a deleted one get new numbers, but the user hasn't meant them.
@@ -112,9 +115,11 @@ class Meaning {
     const owner = this.own.layers.find(isOwn)!;
     const isFollowing = (one: Layer, { id: leader }: Layer) =>
       Object.values(one.expr ?? {}).some((other) => means(other, leader, id));
+    const isElsewhere = (one: Layer) => figureOf(one) !== figureOf(owner);
     const isFree = (layer: Layer) =>
       layer !== owner &&
-      !this.own.layers.some((one) => isFollowing(one, layer) && figureOf(one) !== figureOf(owner));
+      !([layer, owner].every(isHung) && isElsewhere(layer)) &&
+      !this.own.layers.some((one) => isFollowing(one, layer) && isElsewhere(one));
     const found = (this.#homeOf(call)?.layers ?? []).filter((layer) => isNamesake(layer) && isFree(layer));
     // An amplitude layer may also be found in another composition.
     const next = layerSaid({ what: call.what, said }, newestFirst(found));
