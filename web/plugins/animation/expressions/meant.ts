@@ -108,11 +108,10 @@ class Meaning {
   #successorOf(id: string, call: NamingCall): Layer | undefined {
     // The layers below a deleted one get new numbers, but the user hasn't meant them.
     const said = typeof call.said === "number" ? this.names.get(id) : call.said;
-    if (said === undefined && call.said !== undefined) return undefined;
+    const owner = this.own.layers.find(({ expr }) => Object.values(expr ?? {}).includes(this.expression));
+    if (!owner || (said === undefined && call.said !== undefined)) return undefined;
     const isNamesake = (layer: Layer) =>
       Boolean(said === undefined ? amplitudeCalled([layer]) : layerCalled([layer], said));
-    const isOwn = ({ expr }: Layer) => Object.values(expr ?? {}).includes(this.expression);
-    const owner = this.own.layers.find(isOwn)!;
     const isFollowing = (one: Layer, { id: leader }: Layer) =>
       Object.values(one.expr ?? {}).some((other) => means(other, leader, id));
     const isElsewhere = (one: Layer) => figureOf(one) !== figureOf(owner);
