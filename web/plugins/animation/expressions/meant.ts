@@ -9,6 +9,7 @@ import type { CompData, Layer } from "../../../core/records";
 import { isSameName } from "../../../core/text";
 import { Renderer } from "../../../engine/renderer/api";
 import type { LayerExpression } from "../../../model/anim/api";
+import { isPiece } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { amplitudeCalled, compCalled, layerCalled } from "./environment/names";
 import { callText, hasNumber, type NamingCall, namingCalls, type Said } from "./naming-calls";
@@ -114,9 +115,9 @@ class Meaning {
       Boolean(said === undefined ? amplitudeCalled([layer]) : layerCalled([layer], said));
     const isFollowing = (one: Layer, { id: leader }: Layer) =>
       Object.values(one.expr ?? {}).some((other) => means(other, leader, id));
-    const isElsewhere = (one: Layer) => figureOf(one) !== figureOf(owner);
+    const isElsewhere = (one: Layer) => !isPiece(figureOf(one), figureOf(owner));
     const isFree = (layer: Layer) =>
-      layer !== owner &&
+      !isPiece(layer, owner) &&
       !([layer, owner].every(isHung) && isElsewhere(layer)) &&
       !this.own.layers.some((one) => isFollowing(one, layer) && isElsewhere(one));
     const found = (this.#homeOf(call)?.layers ?? []).filter((layer) => isNamesake(layer) && isFree(layer));
