@@ -5,13 +5,13 @@ import { type Choice, followPictures } from "./follow-pictures";
  * Selects the pictures r, a, o and e in turn, changes the pictures step by step, and returns what is selected then. A
  * step "+A" selects the picture A once more.
  */
-function selectedAfter(steps: string): string {
+function selectedAfter(steps: string, nameOf = (id: string) => id): string {
   const choices: Choice[] = [0, 1, 2, 3].map((v) => ({ v }));
   let [before, known] = [[..."raoe"], [..."raoe"]];
   for (const step of steps.split(" ")) {
     if (step.startsWith("+")) choices.push({ v: before.indexOf(step[1]!) });
     else {
-      known = followPictures(choices, before, [...step], known);
+      known = followPictures(choices, before, [...step], known, nameOf);
       before = [...step];
     }
   }
@@ -46,4 +46,9 @@ test.each([
   ["others when a new one that was selected is moved", "raoeN +N Nraoe", "Nraoe"],
 ])("keyframes select %s", (_, steps, selected) => {
   expect(selectedAfter(steps)).toBe(selected);
+});
+
+test("a copy replaces its original, although there is a copy of another picture beside it, too", () => {
+  expect(selectedAfter("raAoOe raAOe", (id) => id.toLowerCase())).toBe("raOe");
+  expect(selectedAfter("rAaOoe rAOoe", (id) => id.toLowerCase())).toBe("rAoe");
 });

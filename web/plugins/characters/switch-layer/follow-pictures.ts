@@ -60,6 +60,14 @@ class Places {
     return next === undefined || this.#of(next) !== undefined || this.#clearlyReplaces(next);
   }
 
+  /** Returns the new pictures between the picture `id` and the nearest ones that have a place. */
+  #newBeside(id: string): string[] {
+    const at = this.#ids.indexOf(id);
+    const from = this.#ids.findLastIndex((one, i) => i < at && this.#of(one));
+    const to = this.#ids.findIndex((one, i) => i > at && this.#of(one));
+    return this.#ids.slice(from + 1, to < 0 ? undefined : to).filter((one) => one !== id);
+  }
+
   /** Gives the places to the same pictures in their present order. */
   #sort(places: readonly Place[]): void {
     const present = places.filter(this.#isPresent);
@@ -94,7 +102,7 @@ class Places {
   }
 
   /** Adapts the places after the pictures were changed. `now` contains the pictures that are present now. */
-  update(now: Ids): void {
+  update(now: Ids, nameOf: (id: string) => string): void {
     const before = this.#ids;
     const old = this.#list.map(({ id }) => id);
     // A new picture that has replaced a deleted one keeps its place from now on, so that no other new picture can take it.
@@ -105,6 +113,13 @@ class Places {
     for (const id of before.filter((one) => this.#clearlyReplaces(one))) {
       const replaced = this.#replacedBy(id)!;
       if (!now.includes(replaced.id) && !isMovedOn(id)) replaced.id = id;
+    }
+    // A copy lies beside its original and has the same name, so it is clear which one it replaces.
+    for (const place of this.#list) {
+      if (!this.#isPresent(place) || now.includes(place.id)) continue;
+      const isCopy = (id: string) => now.includes(id) && nameOf(id) === nameOf(place.id);
+      const [copy, ...more] = this.#newBeside(place.id).filter(isCopy);
+      if (copy && !more.length) place.id = copy;
     }
     this.#ids = now;
     const back = this.#list.filter((place) => this.#isPresent(place) && !before.includes(place.id));
@@ -135,14 +150,21 @@ class Places {
  * - If pictures with a place change their order, the places stay, so each choice selects another picture.
  *
  * - New pictures get a place when something selects them. Until then, they can be moved without changing what is
- *   selected. One that lies where another was deleted is selected instead of it.
+ *   selected. One that lies where another was deleted is selected instead of it. If there are several, this is the one
+ *   with the same name. `nameOf` returns the name that a picture had in `before`.
  *
  * - If a deleted picture returns, it is selected again.
  */
-export function followPictures(choices: readonly Choice[], before: Ids, now: Ids, known: Ids): string[] {
+export function followPictures(
+  choices: readonly Choice[],
+  before: Ids,
+  now: Ids,
+  known: Ids,
+  nameOf: (id: string) => string,
+): string[] {
   const places = new Places(known, before);
   const selected = choices.map((choice) => places.selectedBy(choice));
-  places.update(now);
+  places.update(now, nameOf);
   for (const [i, choice] of choices.entries()) if (selected[i]) places.select(choice, selected[i]);
   return places.known(selected);
 }
