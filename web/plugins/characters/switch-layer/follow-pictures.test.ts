@@ -48,7 +48,13 @@ test.each([
   expect(selectedAfter(steps)).toBe(selected);
 });
 
-test("a copy replaces its original, although there is a copy of another picture beside it, too", () => {
-  expect(selectedAfter("raAoOe raAOe", (id) => id.toLowerCase())).toBe("raOe");
-  expect(selectedAfter("rAaOoe rAOoe", (id) => id.toLowerCase())).toBe("rAoe");
+test.each([
+  [
+    "a copy instead of its original, although there is a copy of another one beside it, too",
+    "raAoOe raAOe",
+    "raOe",
+  ],
+  ["the original again if it is pasted", "raAoe rAoe rAoea", "raoe"],
+])("keyframes select %s", (_, steps, selected) => {
+  expect(selectedAfter(steps, (id) => id.toLowerCase())).toBe(selected);
 });

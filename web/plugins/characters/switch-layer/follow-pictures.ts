@@ -114,12 +114,12 @@ class Places {
       const replaced = this.#replacedBy(id)!;
       if (!now.includes(replaced.id) && !isMovedOn(id)) replaced.id = id;
     }
-    // A copy lies beside its original and has the same name, so it is clear which one it replaces.
+    // If several new pictures lie beside a deleted one, its copy replaces it. A copy has the same name.
     for (const place of this.#list) {
       if (!this.#isPresent(place) || now.includes(place.id)) continue;
-      const isCopy = (id: string) => now.includes(id) && nameOf(id) === nameOf(place.id);
-      const [copy, ...more] = this.#newBeside(place.id).filter(isCopy);
-      if (copy && !more.length) place.id = copy;
+      const beside = this.#newBeside(place.id);
+      const copies = beside.filter((id) => now.includes(id) && nameOf(id) === nameOf(place.id));
+      if (beside.length > 1 && copies.length === 1) place.id = copies[0]!;
     }
     this.#ids = now;
     const back = this.#list.filter((place) => this.#isPresent(place) && !before.includes(place.id));
