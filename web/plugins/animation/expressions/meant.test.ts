@@ -128,6 +128,41 @@ test.each([
   },
 );
 
+test("a deleted layer isn't replaced by that of a second character, but by a new one for all that followed it", () => {
+  enter("thisComp.layer('A').rotation");
+  const alike = edit(() => Project.duplicate(App.getLayer(follower.id)!));
+  const [copy] = edit(() => Project.duplicateAll([follower, one].map(({ id }) => App.getLayer(id)!))) as [
+    Layer,
+    Layer,
+  ];
+  edit(() => Project.removeLayers([one.id]));
+  expect([rotationOf(follower), rotationOf(copy)]).toEqual(['Error: Không tìm thấy lớp "A"', 1]);
+  addOnTop({ name: "A", rotation: 7 });
+  expect([follower, alike, copy].map((layer) => rotationOf(layer))).toEqual([7, 7, 1]);
+});
+
+test("a deleted layer isn't replaced by one that hangs on another figure", () => {
+  enter("thisComp.layer('A').rotation");
+  const [body, otherBody] = [addOnTop({ name: "Thân" }), addOnTop({ name: "Thân" })];
+  edit(() => void (App.getLayer(follower.id)!.parent = body.id));
+  addOnTop({ name: "A", rotation: 5, parent: otherBody.id });
+  edit(() => Project.removeLayers([one.id]));
+  expect(rotationOf(follower)).toBe('Error: Không tìm thấy lớp "A"');
+  addOnTop({ name: "A", rotation: 7, parent: body.id });
+  expect(rotationOf(follower)).toBe(7);
+});
+
+test("a new layer that another part of the same figure follows already replaces a deleted one, too", () => {
+  enter("thisComp.layer('A').rotation");
+  const body = App.project.layers.find(({ name }) => name === "B")!;
+  addOnTop({ name: "A", rotation: 7 });
+  const eyes = addOnTop({ parent: body.id });
+  enter("thisComp.layer('A').rotation", eyes);
+  edit(() => void (App.getLayer(follower.id)!.parent = body.id));
+  edit(() => Project.removeLayers([one.id]));
+  expect([rotationOf(follower), rotationOf(eyes)]).toEqual([7, 7]);
+});
+
 test("a deleted layer isn't replaced by the one that gets its number, nor by the one with the expression", () => {
   enter("thisComp.layer(2).rotation");
   edit(() => void (App.getLayer(follower.id)!.name = one.name));

@@ -7,7 +7,9 @@
 import { App, layerIn } from "../../../core/app";
 import type { CompData, Layer } from "../../../core/records";
 import { isSameName } from "../../../core/text";
+import { Renderer } from "../../../engine/renderer/api";
 import type { LayerExpression } from "../../../model/anim/api";
+import { isPiece } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { amplitudeCalled, compCalled, layerCalled } from "./environment/names";
 import { callText, hasNumber, type NamingCall, namingCalls, type Said } from "./naming-calls";
@@ -38,6 +40,14 @@ const layerSaid = ({ what, said }: Pick<NamingCall, "what" | "said">, layers: re
 
 const newestFirst = (layers: readonly Layer[]): Layer[] =>
   layers.toSorted((a, b) => Project.idNum(b.id) - Project.idNum(a.id));
+
+/** Whether the expression means the layer `id`, but not because this has replaced `lost` there. */
+const means = ({ layers = {}, deleted = {} }: LayerExpression, id: string, lost: string): boolean =>
+  Object.keys(layers).some((call) => layers[call] === id && deleted[call] !== lost);
+
+/** Returns what carries the layer and all other parts of its figure; the layer itself if it hangs on nothing. */
+const figureOf = (layer: Layer): Layer => Renderer.carriersOf(layer, layer.start).at(-1) ?? layer;
+const isHung = (layer: Layer): boolean => figureOf(layer) !== layer;
 
 /** What a call in an expression means. */
 interface Meant {
@@ -86,20 +96,34 @@ class Meaning {
     const home = this.#homeOf(call);
     if (deleted && homeOfLayer(deleted, home)) return { id: deleted };
     if (id === undefined) return { id: layerSaid(call, home?.layers ?? [])?.id };
-    const next = homeOfLayer(id, home) ? undefined : this.#successorOf(id, call);
+    if (homeOfLayer(id, home)) return { id, deleted };
+    const next = Renderer.within({ cur: this.own }, () => this.#successorOf(id, call));
     return next ? { id: next.id, deleted: id } : { id, deleted };
   }
 
-  /** Returns the newest layer that can replace a deleted one. */
+  /**
+   * Returns the newest layer that can replace a deleted one. A layer that hangs on another figure, or that is followed by
+   * its parts, is the head or the voice of that figure. If there is no other layer, the expression fails until the user
+   * creates one.
+   */
   #successorOf(id: string, call: NamingCall): Layer | undefined {
     // The layers below a deleted one get new numbers, but the user hasn't meant them.
     const said = typeof call.said === "number" ? this.names.get(id) : call.said;
-    if (said === undefined && call.said !== undefined) return undefined;
-    const sought = { what: call.what, said };
-    const layers = this.#homeOf(call)?.layers ?? [];
-    if (!layerSaid(sought, layers)) return undefined;
-    const isOwn = ({ expr = {} }: Layer) => Object.values(expr).includes(this.expression);
-    return layerSaid(sought, newestFirst(layers.filter((layer) => !isOwn(layer))));
+    const owner = this.own.layers.find(({ expr }) => Object.values(expr ?? {}).includes(this.expression));
+    if (!owner || (said === undefined && call.said !== undefined)) return undefined;
+    const isNamesake = (layer: Layer) =>
+      Boolean(said === undefined ? amplitudeCalled([layer]) : layerCalled([layer], said));
+    const isFollowing = (one: Layer, { id: leader }: Layer) =>
+      Object.values(one.expr ?? {}).some((other) => means(other, leader, id));
+    const isElsewhere = (one: Layer) => !isPiece(figureOf(one), figureOf(owner));
+    const isFree = (layer: Layer) =>
+      !isPiece(layer, owner) &&
+      !([layer, owner].every(isHung) && isElsewhere(layer)) &&
+      !this.own.layers.some((one) => isFollowing(one, layer) && isElsewhere(one));
+    const found = (this.#homeOf(call)?.layers ?? []).filter((layer) => isNamesake(layer) && isFree(layer));
+    // An amplitude layer may also be found in another composition.
+    const next = layerSaid({ what: call.what, said }, newestFirst(found));
+    return next && isFree(next) ? next : undefined;
   }
 
   /** Returns the present name or number of the layer or composition that the call means. */

@@ -316,13 +316,13 @@ describe("a skeleton to which a character is attached that moved without one unt
   test.each<[string, (parts: readonly Layer[]) => readonly Layer[], number]>([
     ["there is one that doesn't move yet", () => solids(PARTS), PARTS.length],
     ["there is another one like it", copyOf, 0],
-  ])("leaves it if %s, unless it is selected", (_, prepare, taken) => {
+  ])("leaves it if %s, unless a part of it is selected", (_, prepare, taken) => {
     const parts = walker();
     const others = prepare(parts);
     Skeleton.create("front");
     Skeleton.autoAttachByName();
     expect([boneCount(parts), boneCount(others)]).toEqual([0, taken]);
-    App.setSelection(parts.map(({ id }) => id));
+    App.setSelection([parts[2]!.id]);
     Skeleton.autoAttachByName();
     expect(boneCount(parts)).toBe(PARTS.length);
   });

@@ -42,7 +42,9 @@ function keepPictures(layer: Layer, kids: readonly Layer[]): void {
   // If there is no list, or one that names no layers, it doesn't tell what has changed.
   if (before.join() === now.join() || !known.length || !before.every(Boolean)) return;
   const still: Choice = { v: data.index, deletedPicture: data.deletedPicture };
-  data.knownPictures = followPictures([...(layer.keys[Switch.PROP] ?? []), still], before, now, known);
+  const choices = [...(layer.keys[Switch.PROP] ?? []), still];
+  const nameOf = (id: string) => data.items[before.indexOf(id)]?.name ?? "";
+  data.knownPictures = followPictures(choices, before, now, known, nameOf);
   if (data.knownPictures.join() === now.join()) delete data.knownPictures;
   data.index = Number(still.v);
   data.deletedPicture = still.deletedPicture;

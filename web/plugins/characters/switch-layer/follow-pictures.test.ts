@@ -5,13 +5,13 @@ import { type Choice, followPictures } from "./follow-pictures";
  * Selects the pictures r, a, o and e in turn, changes the pictures step by step, and returns what is selected then. A
  * step "+A" selects the picture A once more.
  */
-function selectedAfter(steps: string): string {
+function selectedAfter(steps: string, nameOf = (id: string) => id): string {
   const choices: Choice[] = [0, 1, 2, 3].map((v) => ({ v }));
   let [before, known] = [[..."raoe"], [..."raoe"]];
   for (const step of steps.split(" ")) {
     if (step.startsWith("+")) choices.push({ v: before.indexOf(step[1]!) });
     else {
-      known = followPictures(choices, before, [...step], known);
+      known = followPictures(choices, before, [...step], known, nameOf);
       before = [...step];
     }
   }
@@ -29,6 +29,12 @@ test.each([
   ["new ones that replaced the old ones in turn", "rao raoE raE raEO raOE", "raOE"],
   ["new ones for all of them", "r  R RA RAO RAOE", "RAOE"],
   ["new ones for all of them, which came first", "raoeRAOE RAOE", "RAOE"],
+  ["new ones that were put above the old ones, which were deleted then", "rRaAoe rRAoe RAoe", "RAoe"],
+  [
+    "new ones on top of the old ones, which were deleted from the top",
+    "raoeRAOE raoRAOE raRAOE rRAOE RAOE",
+    "RAOE",
+  ],
   ["the one before a deleted one that nothing replaces", "roe roie xroie", "rroe"],
   ["the next one if the first was deleted", "aoe", "aaoe"],
   ["the old one again, wherever it is pasted", "roe roea", "raoe"],
@@ -40,4 +46,15 @@ test.each([
   ["others when a new one that was selected is moved", "raoeN +N Nraoe", "Nraoe"],
 ])("keyframes select %s", (_, steps, selected) => {
   expect(selectedAfter(steps)).toBe(selected);
+});
+
+test.each([
+  [
+    "a copy instead of its original, although there is a copy of another one beside it, too",
+    "raAoOe raAOe",
+    "raOe",
+  ],
+  ["the original again if it is pasted", "raAoe rAoe rAoea", "raoe"],
+])("keyframes select %s", (_, steps, selected) => {
+  expect(selectedAfter(steps, (id) => id.toLowerCase())).toBe(selected);
 });

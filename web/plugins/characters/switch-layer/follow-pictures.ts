@@ -53,6 +53,21 @@ class Places {
   /** Returns the place of the deleted picture that the new one replaces. */
   #replacedBy = (id: string) => this.#list.find((place) => this.#ids[this.#shown.get(place)!] === id);
 
+  /** Whether a new picture replaces a deleted one, and no new picture beside it could be meant instead. */
+  #clearlyReplaces(id: string): boolean {
+    if (this.#of(id) || !this.#replacedBy(id)) return false;
+    const next = this.#ids[this.#ids.indexOf(id) + 1];
+    return next === undefined || this.#of(next) !== undefined || this.#clearlyReplaces(next);
+  }
+
+  /** Returns the new pictures between the picture `id` and the nearest ones that have a place. */
+  #newBeside(id: string): string[] {
+    const at = this.#ids.indexOf(id);
+    const from = this.#ids.findLastIndex((one, i) => i < at && this.#of(one));
+    const to = this.#ids.findIndex((one, i) => i > at && this.#of(one));
+    return this.#ids.slice(from + 1, to < 0 ? undefined : to).filter((one) => one !== id);
+  }
+
   /** Gives the places to the same pictures in their present order. */
   #sort(places: readonly Place[]): void {
     const present = places.filter(this.#isPresent);
@@ -87,15 +102,24 @@ class Places {
   }
 
   /** Adapts the places after the pictures were changed. `now` contains the pictures that are present now. */
-  update(now: Ids): void {
+  update(now: Ids, nameOf: (id: string) => string): void {
     const before = this.#ids;
     const old = this.#list.map(({ id }) => id);
-    // New pictures that have replaced deleted ones keep these places from now on, so that no other new picture can take
-    // them. But if the user only moved one past the place of a deleted picture, and moves it on now, it leaves the place.
+    // A new picture that has replaced a deleted one keeps its place from now on, so that no other new picture can take it.
+    // There are two exceptions. If there are more new pictures than deleted ones, the user may be about to delete further
+    // ones, and only then it is clear which replaces which. And if the user only moved a new picture past the place of a
+    // deleted one, and moves it on now, it leaves the place.
     const isMovedOn = (id: string) => keepOrder(old, before, now) && !keepOrder([...old, id], before, now);
-    for (const id of before) {
-      const replaced = this.#of(id) ? undefined : this.#replacedBy(id);
-      if (replaced && !now.includes(replaced.id) && !isMovedOn(id)) replaced.id = id;
+    for (const id of before.filter((one) => this.#clearlyReplaces(one))) {
+      const replaced = this.#replacedBy(id)!;
+      if (!now.includes(replaced.id) && !isMovedOn(id)) replaced.id = id;
+    }
+    // If several new pictures lie beside a deleted one, its copy replaces it. A copy has the same name.
+    for (const place of this.#list) {
+      if (!this.#isPresent(place) || now.includes(place.id)) continue;
+      const beside = this.#newBeside(place.id);
+      const copies = beside.filter((id) => now.includes(id) && nameOf(id) === nameOf(place.id));
+      if (beside.length > 1 && copies.length === 1) place.id = copies[0]!;
     }
     this.#ids = now;
     const back = this.#list.filter((place) => this.#isPresent(place) && !before.includes(place.id));
@@ -126,14 +150,21 @@ class Places {
  * - If pictures with a place change their order, the places stay, so each choice selects another picture.
  *
  * - New pictures get a place when something selects them. Until then, they can be moved without changing what is
- *   selected. One that lies where another was deleted is selected instead of it.
+ *   selected. One that lies where another was deleted is selected instead of it. If there are several, this is the one
+ *   with the same name. `nameOf` returns the name that a picture had in `before`.
  *
  * - If a deleted picture returns, it is selected again.
  */
-export function followPictures(choices: readonly Choice[], before: Ids, now: Ids, known: Ids): string[] {
+export function followPictures(
+  choices: readonly Choice[],
+  before: Ids,
+  now: Ids,
+  known: Ids,
+  nameOf: (id: string) => string,
+): string[] {
   const places = new Places(known, before);
   const selected = choices.map((choice) => places.selectedBy(choice));
-  places.update(now);
+  places.update(now, nameOf);
   for (const [i, choice] of choices.entries()) if (selected[i]) places.select(choice, selected[i]);
   return places.known(selected);
 }

@@ -27,10 +27,13 @@ const rootOf = (layer: Layer): Layer | null =>
   skeletonsOf(layer).length ? null : (App.CharRig?.rootOfLayer(layer, App.project.layers) ?? null);
 
 /**
- * Users who have rigged a figure without a skeleton may want to move it to one later. Returns the main body part of the
- * figure that they mean then. Returns null if the skeleton can be meant for several figures.
+ * Users who have rigged a figure without a skeleton may want to move it to one later. Returns the main body parts of the
+ * figures that they mean then: those of which something is selected, or else the only figure for which the skeleton can
+ * be meant.
  */
-function riggedFigureFor(skeleton: Layer): Layer | null {
+function riggedFiguresFor(skeleton: Layer): Layer[] {
+  const selected = App.getSelectedLayers().flatMap((layer) => rootOf(layer) ?? []);
+  if (selected.length) return selected;
   const { layers } = App.project;
   const isFree = ({ visible, locked }: Layer) => Boolean(visible && !locked);
   const roots = eachClipOnce(layers.filter((layer) => layer.rig?.root && rootOf(layer)));
@@ -42,10 +45,10 @@ function riggedFigureFor(skeleton: Layer): Layer | null {
     const movers = skeletonsOf(layer);
     return movers.length ? movers.includes(skeleton) : isFree(layer);
   };
-  if (nameFigure(others.filter(isCandidate))) return null;
+  if (nameFigure(others.filter(isCandidate))) return [];
   const free = roots.filter(isFree);
-  const [only = null, ...more] = free.length ? free : roots;
-  return more.length ? null : only;
+  const figures = free.length ? free : roots;
+  return figures.length > 1 ? [] : figures;
 }
 
 /**
@@ -53,13 +56,13 @@ function riggedFigureFor(skeleton: Layer): Layer | null {
  * names: it belongs to another figure, and the user hasn't selected it in order to move it to this skeleton.
  */
 export function staysElsewhere(skeleton: Layer): (layer: Layer) => boolean {
-  const meant = riggedFigureFor(skeleton);
+  const meant = riggedFiguresFor(skeleton);
   return (layer) => {
     if (App.state.selection.includes(layer.id)) return false;
     const movers = skeletonsOf(layer);
     if (movers.length) return !movers.includes(skeleton);
     const root = rootOf(layer);
-    return root !== null && !(meant && isPiece(root, meant));
+    return root !== null && !meant.some((one) => isPiece(root, one));
   };
 }
 
