@@ -182,14 +182,16 @@ test("a hold that lasted is no tap, and a failing one still ends", () => {
   vi.restoreAllMocks();
 });
 
-test("a held key chooses a tool once and deletes once, a held arrow goes on", () => {
+test("a held key chooses a tool, deletes and cuts only once, a held arrow goes on", () => {
   add("delete", "Delete");
+  add("cut", "Ctrl+X");
   for (const repeat of [false, true, true]) {
     expect(fire("keydown", "b", { repeat }).defaultPrevented).toBe(true);
     expect(fire("keydown", "Delete", { repeat }).defaultPrevented).toBe(true);
+    expect(fire("keydown", "x", { repeat, ctrlKey: true }).defaultPrevented).toBe(true);
     fire("keydown", "ArrowRight", { repeat });
   }
-  expect(ran).toEqual(["tool.brush", "delete", "next", "next", "next"]);
+  expect(ran).toEqual(["tool.brush", "delete", "cut", "next", "next", "next"]);
 });
 
 test("Esc asks the unfinished work in order and ends with the first that takes it", () => {
