@@ -272,6 +272,15 @@ test.each(["input", "select"] as const)("a press outside the %s in use ends its 
   expect(document.activeElement).toBe(document.body);
 });
 
+test("whoever drops something elsewhere has finished typing, also beside a list", () => {
+  const [box, list] = [focused(util.h("input")), document.body.appendChild(util.h("select"))];
+  const drop = (target: Element) => target.dispatchEvent(new DragEvent("drop", { bubbles: true }));
+  drop(box);
+  expect(document.activeElement).toBe(box);
+  drop(list);
+  expect(document.activeElement).toBe(document.body);
+});
+
 test("shortcuts work again after a choice with the mouse; a choice by keyboard keeps the focus", () => {
   const box = focused(util.h("input", { type: "checkbox" }));
   box.click();

@@ -13,6 +13,7 @@ import {
   isLeftList,
   leaveButton,
   leaveChosen,
+  leaveFieldOnDrop,
   leaveFieldOnPress,
   unfocus,
 } from "./focus";
@@ -151,8 +152,7 @@ function listen(): void {
   document.addEventListener("keydown", (event) => Keyboard.onKey(event));
   document.addEventListener("keyup", (event) => Keyboard.onKeyUp(event));
   document.addEventListener("pointerdown", pressPointer, capture);
-  // Whoever drops something elsewhere has finished typing.
-  document.addEventListener("drop", ({ target }) => leaveFieldOnPress(target), capture);
+  document.addEventListener("drop", leaveFieldOnDrop, capture);
   document.addEventListener("focusin", trackFocus, capture);
   document.addEventListener("change", leaveChosen);
   window.addEventListener("blur", () => Keyboard.endHold({ cancel: true }));
