@@ -34,6 +34,9 @@ export function applyTyped(field: HTMLElement): void {
   if (field.isConnected) field.focus({ preventScroll: true });
 }
 
+/** The element that has the focus, also while `applyTyped` takes it away for a moment. */
+export const focusedNow = (): Element | null => applying ?? document.activeElement;
+
 /**
  * For a text field that closes when the user leaves it. Calls `apply` each time the field loses the focus. With `stays`,
  * the field must stay open, because it will get the focus back: it only applies what was typed, or the user has turned
