@@ -200,6 +200,13 @@ test("whoever presses a button after a click on a medium no longer means the med
   expect(await changeBy(() => app.keys("Delete"))).toEqual(BOX);
 });
 
+test("whoever works in the panel after a click on a mask's name still means the mask", async () => {
+  await PICKS.clip();
+  await app.click(".props-panel .path-name");
+  await app.click(".props-panel .psec-head");
+  expect(await changeBy(() => app.keys("Delete"))).toEqual({ vertices: -4 });
+});
+
 test("keys act on keyframes that were just pasted, and on a drawing that was just made", async () => {
   await PICKS.keyframe();
   await app.keys("Control+c");

@@ -46,7 +46,7 @@ export interface Kernel extends ReturnType<typeof registration> {
   getSelectedLayers(): Layer[];
   getSelectedLayer(): Layer | null;
   setSelection(ids?: readonly string[]): void;
-  /** Runs `work`. Layers that it selects don't stay selected, and nobody is told of them. */
+  /** Runs `work`, which may select layers. Afterwards the same layers are selected as before, without any event. */
   keepSelection<T>(work: () => T): T;
   layerType(layer: Layer): LayerTypeDef | undefined;
   layerMedia(layer: Layer): HTMLVideoElement | HTMLAudioElement | null;
@@ -95,7 +95,7 @@ const MERGED_LINE_TOOL = "Đường thẳng đã gộp vào Cọ vẽ: giữ Ctr
  */
 const lastIndexById = new Map<string, number>();
 
-/** Whether layers that get selected now won't stay selected. */
+/** Whether `keepSelection` is running, so that events about selected layers would mislead. */
 let keepsSelection = false;
 
 /** Returns the layer with this id in the list of a composition. */
@@ -211,7 +211,7 @@ const kernel: Kernel = {
     } finally {
       keepsSelection = wasKept;
       state.selection = selection;
-      // The work may have removed selected layers.
+      // The work may have removed selected layers. Only then is there an event.
       App.setSelection(selection.filter((id) => App.getLayer(id)));
     }
   },

@@ -42,8 +42,13 @@ test("what was begun here ends here, though another composition is open; in anot
   const own = clip({ start: 0 });
   App.setSelection([own.id]);
   state.time = 1;
+  const selected = vi.fn();
+  const off = App.on("selection:changed", selected);
   const added = place.edit("b", () => Project.addLayer("text", { name: "bố cục khác" }));
+  off();
   expect([project.openId, state.time, state.selection]).toEqual([other, 1, [own.id]]);
+  // Otherwise the user's keyframes would no longer be selected.
+  expect(selected).not.toHaveBeenCalled();
   expect(project.layers).toEqual([own]);
   const told = Project.getCompData("C1")!.layers;
   expect(told.map(({ name, start }) => [name, start])).toEqual([

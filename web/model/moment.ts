@@ -108,11 +108,9 @@ export interface Here {
 function workAt<T>(compId: string, time: number, work: () => T): T {
   const { state, project } = App;
   const isOpen = project.openId === compId;
-  const selection = [...state.selection];
   try {
     return Inplace._run(compId, time, isOpen ? Inplace.st : null, work) as T;
   } finally {
-    if (!isOpen) App.setSelection(selection);
     // The work may have changed its composition. Whoever was told so has then turned to the other place.
     if (!isOpen || !state.playing) App.emit("comp:changed");
   }
@@ -138,8 +136,9 @@ export function here(): Here {
     exists,
     edit(label, work) {
       if (!exists()) return null;
+      const keeps = App.project.openId !== compId || isTypingNow();
       const edit = () => run(label, work);
-      return App.edit(label, () => (isTypingNow() ? App.keepSelection(edit) : edit()));
+      return App.edit(label, () => (keeps ? App.keepSelection(edit) : edit()));
     },
   };
 }

@@ -34,12 +34,24 @@ export function applyTyped(field: HTMLElement): void {
   if (field.isConnected) field.focus({ preventScroll: true });
 }
 
+/** The element that has the focus, also while `applyTyped` takes it away for a moment. */
+export const focusedNow = (): Element | null => applying ?? document.activeElement;
+
 /**
- * Whether a text field that loses the focus will get it back, so that it must stay open: it only applies what was typed,
- * or the user has turned to another window, for example to the dialog for saving.
+ * For a text field that closes when the user leaves it. Calls `apply` each time the field loses the focus. With `stays`,
+ * the field must stay open, because it will get the focus back: it only applies what was typed, or the user has turned
+ * to another window, for example to the dialog for saving.
  */
-export const staysOpen = (field: HTMLElement): boolean =>
-  field === applying || field === document.activeElement;
+export function onLeave(field: HTMLElement, apply: (stays: boolean) => void): void {
+  field.addEventListener("blur", () => {
+    const isAway = field === document.activeElement;
+    apply(isAway || field === applying);
+    // If the focus moves while the user is away, for example because files are dropped on the page, the browser doesn't
+    // tell the field.
+    const returned = () => field === document.activeElement || apply(false);
+    if (isAway) window.addEventListener("focus", returned, { once: true });
+  });
+}
 
 if (typeof window !== "undefined") {
   firstInput.add({

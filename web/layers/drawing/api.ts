@@ -225,7 +225,7 @@ export interface DrawApi {
    *
    * `otherwise`: finds a layer if no selected one can be painted on. Tools that only change existing paint, such as the
    * eraser, can't use a new drawing. `at`: where such a tool was pressed, in the composition. If several drawings are
-   * selected, it applies to the one there or nearest to it. Other tools apply to the one that was selected last.
+   * selected, it applies to the one there or nearest to it. Other tools apply to the layer that was selected last.
    */
   activeLayer(otherwise?: () => Layer | null, at?: Point): Layer | null;
   /** Converts an image layer to a drawing. Returns false if that isn't possible. */

@@ -334,6 +334,24 @@ test("of several selected drawings, a tool that changes paint gets the one at th
   App.state.time = 0;
 });
 
+test("a tool that changes paint leaves a selected photo alone that fills the frame behind a selected drawing", async () => {
+  const { Draw, Media, Project } = App;
+  const canvas = new OffscreenCanvas(8, 4);
+  canvas.getContext("2d")!.fillRect(0, 0, 8, 4);
+  const [item] = await Media.importFiles([
+    new File([await canvas.convertToBlob()], "a.png", { type: "image/png" }),
+  ]);
+  const photo = Project.addMedia(item!, 0)!;
+  await App.layerType(photo)!.whenReady!(photo);
+  const drawing = Project.addLayer("drawing", { start: 0 });
+  for (const x of [2, 5]) pen(drawing).fillRect(x, 0, 1, 16);
+  App.emit("layer:pixels", { id: drawing.id });
+  App.setSelection([drawing.id, photo.id]);
+  const at = (x: number) => Draw.activeLayer(() => null, { x, y: 8 });
+  expect([at(0.5), at(2.5), at(4)]).toEqual([drawing, drawing, drawing]);
+  expect(photo.type).toBe("image");
+});
+
 test("after a step to the row's next drawing, tools change what is seen there, never the drawing left behind", () => {
   const { Draw, Project } = App;
   const [first, second] = [0, 1].map((start) => {

@@ -41,18 +41,23 @@ function distanceTo(drawing: Layer, at: Point): number {
   if (!box) return Number.POSITIVE_INFINITY;
   const { x, y } = Draw.toLocal(drawing, at.x, at.y);
   const beside = (v: number, low: number, high: number) => Math.max(low - v, 0, v - high);
-  return Math.hypot(beside(x, box.x0, box.x1), beside(y, box.y0, box.y1)) / Draw.sizeFor(drawing, 1);
+  const distance =
+    Math.hypot(beside(x, box.x0, box.x1), beside(y, box.y0, box.y1)) / Draw.sizeFor(drawing, 1);
+  // A drawing that is scaled to zero has no distance.
+  return Number.isNaN(distance) ? Number.POSITIVE_INFINITY : distance;
 }
 
-/** Returns the one of these layers that the user means by a press with a tool that changes existing paint. */
-function layerAt(layers: readonly Layer[], at: Point): Layer | undefined {
+/**
+ * Returns the one of several selected layers that the user means by a press with a tool that changes existing paint.
+ * Photos are only meant if no drawing is selected: they often fill the frame below the drawings, and would lose their
+ * pixels to an eraser that is pressed between or beside the lines.
+ */
+function layerAt(layers: readonly Layer[], at: Point): Layer {
   const drawings = layers.filter(({ type }) => type === "drawing");
-  const distances = new Map(drawings.map((drawing) => [drawing, distanceTo(drawing, at)]));
-  const takes = (layer: Layer) => layers.includes(layer) && !distances.get(layer);
-  const hit = Renderer.hitTest(at.x, at.y, App.state.time, takes);
-  // An eraser is often pressed beside the lines that it then crosses.
-  const nearest = Math.min(...distances.values());
-  return hit ?? drawings.find((drawing) => distances.get(drawing) === nearest);
+  const distances = drawings.map((drawing) => distanceTo(drawing, at));
+  const nearest = drawings.filter((_, i) => distances[i] === Math.min(...distances));
+  const meant = nearest.length ? nearest : layers;
+  return Renderer.hitTest(at.x, at.y, App.state.time, (layer) => meant.includes(layer)) ?? meant[0]!;
 }
 
 const create = (): Layer => App.edit("Tạo lớp vẽ", () => Project.addLayer("drawing", { within: true }));
@@ -71,7 +76,7 @@ export const target = {
     const paintable = latestFirst.filter(
       (layer) => isPaintable(layer) && !layer.locked && layer.visible && active(layer),
     );
-    const usable = (at && paintable.length > 1 && layerAt(paintable, at)) || paintable[0];
+    const usable = at && paintable.length > 1 ? layerAt(paintable, at) : paintable[0];
     const reason = usable ? null : reasonNotToPaint(latestFirst);
     if (reason) {
       UI.toast(reason, "warn");

@@ -88,10 +88,13 @@ const shownValues = (item: MediaItem): unknown[] => {
   return [item, name, group, thumb, missing, kind, width, height, duration, size, aiSeed, ai];
 };
 
-/** Removes the item for a press of the Delete key, which may have been meant for something else. */
+/**
+ * Removes the item for a press of the Delete key. Asks first, because Undo can't bring the item back and the key may have
+ * been meant for something else. An item in use isn't removed; `Media.remove` then tells why.
+ */
 async function removeByKey({ id, name }: MediaItem): Promise<void> {
-  const isFree = Media.get(id) && !Media.inUse(id);
-  if (isFree && !(await UI.confirm(`Xóa "${name}" khỏi dự án?`, "Xóa"))) return;
+  const isRemovable = Media.get(id) && !Media.inUse(id);
+  if (isRemovable && !(await UI.confirm(`Xóa "${name}" khỏi dự án?`, "Xóa"))) return;
   Media.remove(id);
 }
 

@@ -4,7 +4,7 @@ import { panels } from "../../core/registry";
 import { util } from "../../core/util";
 import { History } from "../../model/history/api";
 import { UI } from "../../ui/api";
-import { typeNow } from "../../ui/focus-now";
+import { focusedNow, typeNow } from "../../ui/focus-now";
 import { isTyping } from "../../ui/typing";
 import type { Refreshable } from "./api";
 import { buildCompSummary } from "./comp-view";
@@ -26,7 +26,7 @@ function create(body: HTMLElement): void {
   let due = false;
 
   const typedIn = () => {
-    const focused = document.activeElement;
+    const focused = focusedNow();
     return isTyping(focused) && root.contains(focused) ? (focused as HTMLElement) : null;
   };
 

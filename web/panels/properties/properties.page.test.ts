@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
 import { App } from "../../core/app";
 import type { Layer, MediaItem } from "../../core/records";
 import "../../ui";
@@ -6,6 +7,7 @@ import "../../engine";
 import "../../model";
 import "../../layers";
 import { defaultComp } from "../../model/comp";
+import { applyTyped } from "../../ui/focus-now";
 import ".";
 
 const body = document.body.appendChild(document.createElement("div"));
@@ -219,6 +221,28 @@ test("a field in use keeps text and focus while the project changes, and its num
   startTyping(scrub("Xoay"), "7");
   App.setSelection([c.id]);
   expect([a.rotation, c.rotation, scrub("Xoay").textContent]).toEqual([7, 0, "0.0°"]);
+});
+
+test("a name that the panel depends on can be saved while it is typed", async () => {
+  const remove = App.reg.sections.add({
+    id: "named",
+    title: "Tên",
+    order: 1,
+    build(container, _, port) {
+      const box = App.util.h("input", { id: "named" });
+      box.onchange = () => port.restructure("Đổi tên", (layer) => void (layer.name = box.value));
+      container.append(box);
+    },
+  });
+  const layer = add("solid");
+  select(layer);
+  const box = body.querySelector<HTMLInputElement>("#named")!;
+  box.focus();
+  await userEvent.keyboard("b");
+  applyTyped(box);
+  await Promise.resolve();
+  expect([App.getLayer(layer.id)!.name, document.activeElement]).toEqual(["b", box]);
+  remove();
 });
 
 test("only animated layers follow the time", () => {

@@ -4,7 +4,7 @@ import { type Actions, selectedKinds } from "./targets";
 
 /** What keys can do with the entry that the user has clicked last in a list; null if something else was clicked since. */
 let entry: Actions | null = null;
-/** Selector of the elements that belong to the entry. The user can press there without leaving the entry. */
+/** Selector of elements in which the user can press without leaving the entry. */
 let area: string | null = null;
 
 /**
@@ -14,8 +14,8 @@ let area: string | null = null;
  * `delete` does the same as the entry's own delete button, but asks first if Undo can't bring the entry back. The entry
  * may be gone when it is called.
  *
- * The next press elsewhere leaves the entry. `ownArea` is a selector of elements in which a press doesn't leave it.
- * Entries that call this at each press on them don't need it.
+ * The next press elsewhere leaves the entry: keys then act on the selected layers again. `ownArea` is a selector of
+ * elements in which a press doesn't leave it, such as the panel with the entry's settings.
  */
 export function pickEntry(actions: Actions, ownArea: string | null = null): void {
   entry = actions;

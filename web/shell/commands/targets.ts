@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { OrderedList } from "../../core/ordered";
 import type { Layer } from "../../core/records";
+import { History } from "../../model/history/api";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import "../../model/tracks/ripple";
@@ -197,8 +198,12 @@ selectAllSteps.add({
 const opened = () => ({ id: App.project.openId, mark: App.project.mark });
 let last: ReturnType<typeof opened> | null = null;
 
-/** Parts of layers don't stay selected when another composition or project is opened. */
+/**
+ * Parts of layers don't stay selected when another composition or project is opened. An edit may turn to another
+ * composition for a moment, for example to add files that were dropped there, so this is only checked at its end.
+ */
 function leaveOther(): void {
+  if (History.open) return;
   const now = opened();
   const same = last?.id === now.id && last.mark === now.mark;
   last = now;
@@ -206,3 +211,4 @@ function leaveOther(): void {
 }
 App.on("comp:changed", leaveOther);
 App.on("inplace:changed", leaveOther);
+App.on("project:changed", leaveOther);

@@ -182,14 +182,16 @@ test("a hold that lasted is no tap, and a failing one still ends", () => {
   vi.restoreAllMocks();
 });
 
-test("a held key chooses a tool once and deletes once, a held arrow goes on", () => {
+test("a held key chooses a tool, deletes and cuts only once, a held arrow goes on", () => {
   add("delete", "Delete");
+  add("cut", "Ctrl+X");
   for (const repeat of [false, true, true]) {
     expect(fire("keydown", "b", { repeat }).defaultPrevented).toBe(true);
     expect(fire("keydown", "Delete", { repeat }).defaultPrevented).toBe(true);
+    expect(fire("keydown", "x", { repeat, ctrlKey: true }).defaultPrevented).toBe(true);
     fire("keydown", "ArrowRight", { repeat });
   }
-  expect(ran).toEqual(["tool.brush", "delete", "next", "next", "next"]);
+  expect(ran).toEqual(["tool.brush", "delete", "cut", "next", "next", "next"]);
 });
 
 test("Esc asks the unfinished work in order and ends with the first that takes it", () => {
@@ -267,6 +269,15 @@ test.each(["input", "select"] as const)("a press outside the %s in use ends its 
   down(keeps);
   expect(document.activeElement).toBe(box);
   down(canvas);
+  expect(document.activeElement).toBe(document.body);
+});
+
+test("whoever drops something elsewhere has finished typing, also beside a list", () => {
+  const [box, list] = [focused(util.h("input")), document.body.appendChild(util.h("select"))];
+  const drop = (target: Element) => target.dispatchEvent(new DragEvent("drop", { bubbles: true }));
+  drop(box);
+  expect(document.activeElement).toBe(box);
+  drop(list);
   expect(document.activeElement).toBe(document.body);
 });
 

@@ -13,6 +13,7 @@ import {
   isLeftList,
   leaveButton,
   leaveChosen,
+  leaveFieldOnDrop,
   leaveFieldOnPress,
   unfocus,
 } from "./focus";
@@ -24,7 +25,7 @@ import { ERASING, finishWaiting, isReplacement, unlessReplaced, wasTakenAway } f
 /** Shortcuts that also work in text fields: save, open, export, import and composition settings. */
 const ALLOW_IN_INPUT = new Set(["Ctrl+S", "Ctrl+O", "Ctrl+M", "Ctrl+I", "Ctrl+K"]);
 
-const DELETING = ["Delete", "Backspace"];
+const REMOVING = ["Delete", "Backspace", "Ctrl+X"];
 
 const isHold = (id: string): boolean => !!reg.commands.get(id)?.hold;
 
@@ -151,8 +152,7 @@ function listen(): void {
   document.addEventListener("keydown", (event) => Keyboard.onKey(event));
   document.addEventListener("keyup", (event) => Keyboard.onKeyUp(event));
   document.addEventListener("pointerdown", pressPointer, capture);
-  // Whoever drops something elsewhere has finished typing.
-  document.addEventListener("drop", ({ target }) => leaveFieldOnPress(target), capture);
+  document.addEventListener("drop", leaveFieldOnDrop, capture);
   document.addEventListener("focusin", trackFocus, capture);
   document.addEventListener("change", leaveChosen);
   window.addEventListener("blur", () => Keyboard.endHold({ cancel: true }));
@@ -218,9 +218,9 @@ export const dispatch = {
       startHold(id, event);
       return;
     }
-    // A held key selects a tool only once, and deletes only once: after the selected keyframes, their whole layer would
-    // follow. Other held keys, such as arrows, repeat their command.
-    if (event.repeat && (id.startsWith("tool.") || DELETING.includes(event.key))) return;
+    // A held key selects a tool only once, and deletes or cuts only once: after the selected keyframes, their whole
+    // layer would follow. Other held keys, such as arrows, repeat their command.
+    if (event.repeat && (id.startsWith("tool.") || REMOVING.includes(combo))) return;
     leaveButton();
     // Input method programs send Backspace to replace a letter. `unlessReplaced` waits a moment, and only runs the
     // command if no new letter follows.

@@ -31,6 +31,12 @@ export function leaveFieldOnPress(target: EventTarget | null): void {
   if (!isField(active) || !(isEditable(target) || pressed.closest(KEEPS_FOCUS))) active.blur();
 }
 
+/** Removes the focus from a field when something is dropped elsewhere: the user has finished typing. */
+export function leaveFieldOnDrop({ target }: Event): void {
+  const active = document.activeElement;
+  if (active instanceof HTMLElement && target !== active) active.blur();
+}
+
 /**
  * Removes the focus from a list or check box after the user has chosen a value with the pointer. Keyboard users stay
  * in the field, because they may want to choose again.

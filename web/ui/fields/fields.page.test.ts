@@ -85,9 +85,24 @@ test("a number that is saved while it is typed counts, and the typing can go on"
   const box = n.typing()!;
   applyTyped(box);
   expect([n.value(), document.activeElement]).toEqual([1.5, box]);
-  box.value = "1,57";
+  box.value = "2";
   box.blur();
-  expect([n.value(), n.typing()]).toEqual([1.6, null]);
+  expect([n.value(), n.typing()]).toEqual([2, null]);
+});
+
+test("a number stays open while another window is used, but not if the focus has moved when the user returns", () => {
+  for (const moves of [false, true]) {
+    const n = number({}, 2);
+    n.type("3");
+    const box = n.typing()!;
+    box.dispatchEvent(new FocusEvent("blur"));
+    expect([n.value(), n.typing()]).toEqual([3, box]);
+    // While the page isn't active, the browser moves the focus without an event.
+    if (moves) vi.spyOn(document, "activeElement", "get").mockReturnValue(document.body);
+    window.dispatchEvent(new FocusEvent("focus"));
+    expect(n.typing()).toBe(moves ? null : box);
+    vi.restoreAllMocks();
+  }
 });
 
 test("typing takes a decimal comma, drops what is no number, and keeps the value on Escape or without a change", () => {

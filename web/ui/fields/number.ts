@@ -4,7 +4,7 @@ import { typedNumber } from "../../core/typed-number";
 import { util } from "../../core/util";
 import type { Field } from "../api";
 import { followPointer } from "../drag";
-import { staysOpen, typeNow } from "../focus-now";
+import { onLeave, typeNow } from "../focus-now";
 import { OWN_ESCAPE } from "../modal";
 
 const HINT = "Kéo trái/phải để đổi, bấm để gõ số (Shift: nhanh, Ctrl: chậm)";
@@ -120,9 +120,11 @@ function typingBox(
   });
   // If the text wasn't changed, report no value. The text is only a rounded number, which must not replace the exact
   // one. If several layers are selected, it would also overwrite their different values.
-  input.addEventListener("blur", () => {
-    const typed = input.value === text ? null : input.value;
-    if (staysOpen(input)) done(typed, true);
+  let applied = text;
+  onLeave(input, (stays) => {
+    const typed = input.value === applied ? null : input.value;
+    applied = input.value;
+    if (stays) done(typed, true);
     else finish(typed, true);
   });
   display.replaceWith(input);

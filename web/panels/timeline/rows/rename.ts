@@ -3,7 +3,7 @@ import { util } from "../../../core/util";
 import { Inplace } from "../../../model/inplace/api";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
-import { staysOpen, typeNow } from "../../../ui/focus-now";
+import { onLeave, typeNow } from "../../../ui/focus-now";
 import { refreshView } from "../playhead";
 import type { Timeline } from "../timeline";
 
@@ -55,7 +55,7 @@ function editInline(tl: Timeline, shown: HTMLElement, cls: string, commit: (text
   for (const press of ["pointerdown", "mousedown", "dblclick"]) {
     box.addEventListener(press, (event) => event.stopPropagation());
   }
-  box.addEventListener("blur", () => (staysOpen(box) ? apply() : finish(true)));
+  onLeave(box, (stays) => (stays ? apply() : finish(true)));
   shown.replaceWith(box);
   typeNow(box);
 }

@@ -23,7 +23,7 @@ export const edited = {
     Masks.setActive(layerId, maskId);
     const run = (command: string) => () => App.runCommand(command);
     const actions = { delete: run("mask.deleteActive"), copy: run("path.copy"), cut: run("path.cut") };
-    pickEntry(actions, ".prop-card");
+    pickEntry(actions, ".props-panel");
     History.announce({ structure: true });
   },
 
