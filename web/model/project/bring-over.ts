@@ -20,7 +20,6 @@ import {
   TOLERANCE,
   withNeeded,
 } from "./cut-comps";
-import { MIN_REMAINING_SECONDS } from "./layers";
 import { hostedComp, openableComp } from "./nesting";
 import { compIn } from "./within";
 
@@ -46,7 +45,7 @@ const isHosted = ({ comp }: CompData): boolean =>
  */
 export function compsOfOtherParts(clip: Layer, { comp: { cut }, layers }: CompData): CompData[] {
   const isRelated = (other: Layer) =>
-    Boolean(cut?.removed?.[originOf(other)]) || layers.some((layer) => isCounterpart(layer, other));
+    cut?.removed ? originOf(other) in cut.removed : layers.some((layer) => isCounterpart(layer, other));
   const related = Project.allComps()
     .filter(({ comp, layers: there }) => comp.cut && comp.cut.clip === cut?.clip && there.some(isRelated))
     .reverse();
@@ -67,19 +66,6 @@ const sameIn = (layers: readonly Layer[], other: Layer): Layer | undefined =>
   layers.find((layer) => isCounterpart(layer, other) && overlap(spanOf(layer), spanOf(other)));
 
 /**
- * Whether the user has made something new for this time, such as another ending. Sounds, and layers that only last
- * longer than the part that was left, don't count, but a layer that was added at its end may begin a little earlier.
- */
-function isMadeAnew({ comp, layers }: CompData, others: readonly CompData[], time: TakenTime): boolean {
-  const isNew = (layer: Layer) =>
-    !comp.cut?.removed?.[originOf(layer)] &&
-    !others.some(({ layers: there }) => there.some((other) => isCounterpart(layer, other)));
-  return layers
-    .filter((layer) => isVisual(layer) && layer.start > time.from - MIN_REMAINING_SECONDS)
-    .some((layer) => overlap(spanOf(layer), time) && isNew(layer));
-}
-
-/**
  * Whether a layer of the composition `comp` lay wholly behind the cut. All others were here too when the composition
  * ended there: if they are missing, the user has deleted them.
  */
@@ -97,9 +83,19 @@ function wasBehind(layer: Layer, comp: Composition, { from, to, isLater }: Taken
 }
 
 /**
+ * Returns what the user has made here behind the cut, such as another ending. Sounds don't count. If an earlier version
+ * of the program has cut the composition, nobody knows what is new.
+ */
+function madeBehind({ comp, layers }: CompData, time: TakenTime): Layer[] {
+  const removed = comp.cut?.removed;
+  const isNew = (layer: Layer) => removed && !(originOf(layer) in removed);
+  return layers.filter((layer) => isVisual(layer) && isNew(layer) && wasBehind(layer, comp, time));
+}
+
+/**
  * Returns the layers of `other` that `data` has lost by cuts and that were seen there during this time, with those
  * that they need, such as a parent that was added there. The compositions `newer` tell better what was seen between
- * their limits.
+ * their limits. What the user has replaced by something new isn't returned.
  */
 function lostLayers(data: CompData, other: CompData, time: TakenTime, newer: readonly CompData[]): Layer[] {
   const removed = data.comp.cut?.removed;
@@ -113,10 +109,12 @@ function lostLayers(data: CompData, other: CompData, time: TakenTime, newer: rea
     return seen.from < seen.to && overlap(spanOf(layer), seen);
   };
   const isBehind = (layer: Layer) => wasBehind(layer, other.comp, time);
+  const made = madeBehind(data, time);
+  const isReplaced = (layer: Layer) => made.some((one) => overlap(spanOf(one), spanOf(layer)));
   const absent = other.layers.filter((layer) => !sameIn(data.layers, layer));
   const lost = absent
     .filter((layer) => wasRemoved(layer) && isSeenIn(other, layer) && isBehind(layer))
-    .filter((layer) => !newer.some((one) => isSeenIn(one, layer)));
+    .filter((layer) => !newer.some((one) => isSeenIn(one, layer)) && !isReplaced(layer));
   const needed = withNeeded(lost, other.layers);
   return absent.filter((layer) => needed.has(layer) && (removed?.[originOf(layer)] || isBehind(layer)));
 }
@@ -127,7 +125,7 @@ function lostLayers(data: CompData, other: CompData, time: TakenTime, newer: rea
  */
 function keepRow(copy: Layer, { row }: Layer, other: CompData, { comp, layers }: CompData): void {
   const isFromBefore = (clip: Layer) =>
-    other.comp.cut?.removed?.[originOf(clip)] || other.layers.some((one) => isCounterpart(one, clip));
+    originOf(clip) in (comp.cut?.removed ?? {}) || other.layers.some((one) => isCounterpart(one, clip));
   const clips = layers.filter((clip) => clip.row === row);
   if (clips.length && !clips.some(isFromBefore)) return;
   copy.row = row;
@@ -178,12 +176,10 @@ function copyFrom(data: CompData, other: CompData, time: TakenTime, newer: reado
 
 /**
  * Copies the layers that the composition has lost by cuts and that are seen during the time that it takes over. What
- * the user has deleted here or added to another part isn't copied; nor is anything if the user has made something new
- * for this time.
+ * the user has deleted here or added to another part isn't copied.
  */
 export function bringOver(data: CompData, others: readonly CompData[], time: TakenTime): void {
   const sources = others.filter(({ comp }) => comp !== data.comp);
-  if (isMadeAnew(data, sources, time)) return;
   const whole = sources.find(({ comp }) => {
     const { from, to } = limitsOf(comp);
     return from < time.from + TOLERANCE && to > time.to - TOLERANCE;

@@ -1,4 +1,4 @@
-import type { Composition, Layer } from "../../core/records";
+import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { originOf } from "../pieces";
 import { namedBy, newId } from "../refs";
@@ -12,16 +12,11 @@ declare module "../../core/records" {
      * times `from` and `to`. `duration` is its duration before the cut.
      *
      * `clip` is the `pieceOf` of the clip that was cut first: all compositions that come from it have the same. The
-     * keys of `removed` are the ids (`originOf`) of the layers that the cuts have removed, because they lay wholly
-     * behind them. Both are missing if an earlier version of the program has cut the composition.
+     * keys of `removed` are the ids (`originOf`) of all layers that the composition had when it was cut. The value
+     * tells whether the layer was removed, because it lay wholly behind a cut. Both are missing if an earlier version
+     * of the program has cut the composition.
      */
-    cut?: {
-      from?: number;
-      to?: number;
-      duration: number;
-      clip?: string;
-      removed?: Record<string, true>;
-    };
+    cut?: { from?: number; to?: number; duration: number; clip?: string; removed?: Record<string, boolean> };
   }
   interface Layer {
     /** Start, end and fades of the layer before it was shortened together with its composition. */
@@ -47,16 +42,20 @@ export function withNeeded(layers: readonly Layer[], all: readonly Layer[]): Set
   return needed;
 }
 
-/** Notes where a composition was cut together with the clip `pieceOf`, and which layers it has lost thereby. */
+/** Notes where a composition was cut together with the clip `pieceOf`, and which layers it has `lost` thereby. */
 export function rememberCut(
-  comp: Composition,
+  { comp, layers }: CompData,
   limits: { from: number } | { to: number },
   pieceOf: string,
   lost: readonly Layer[],
 ): void {
   const { cut = { duration: comp.duration, clip: pieceOf, removed: {} } } = comp;
-  const ids = Object.fromEntries(lost.map((layer) => [originOf(layer), true as const]));
-  comp.cut = { ...cut, ...limits, ...(cut.removed && { removed: { ...cut.removed, ...ids } }) };
+  const noted = (all: readonly Layer[], isRemoved: boolean) =>
+    Object.fromEntries(all.map((layer) => [originOf(layer), isRemoved]));
+  // The pieces of a clip that was cut inside have the same id here: one that was removed counts more than one that
+  // was kept.
+  const removed = cut.removed && { ...noted(layers, false), ...cut.removed, ...noted(lost, true) };
+  comp.cut = { ...cut, ...limits, ...(removed && { removed }) };
 }
 
 /**

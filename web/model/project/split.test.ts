@@ -250,10 +250,22 @@ test("an old ending that was cut off doesn't cover a new one", () => {
   App.edit("Xóa", () => Project.removeLayers([second.id]));
   inside(host, () => {
     remove("cây", "gà");
-    clip({ name: "kết", start: 4, dur: 4 });
+    clip({ name: "kết", start: 6, dur: 3 });
   });
-  dragEdges(host, 0, 10);
-  expect(spans(host)).toEqual(["nhà 0+10 from 0", "kết 4+4 from 0"]);
+  for (const end of [5.5, 10]) dragEdges(host, 0, end);
+  expect(spans(host)).toEqual(["nhà 0+10 from 0", "kết 6+3 from 0"]);
+});
+
+test("what was deleted in one part, or added before its end, keeps nothing from coming back", () => {
+  const [host, second] = cutScene();
+  inside(host, () => remove("cây"));
+  inside(host, () => clip({ name: "tên", start: 3.7, dur: 5 }));
+  dragEdges(host, 0, 1);
+  dragEdges(second, 1, 10);
+  expect(spans(second)).toContain("gà 0+2 from 0");
+  dragEdges(second, 6, 10);
+  dragEdges(host, 0, 6);
+  expect(spans(host)).toContain("trời 5+5 from 0");
 });
 
 test("a copy of a cut clip, and one from another project, find again what the cut took", () => {

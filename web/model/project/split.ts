@@ -127,7 +127,7 @@ function keepBeforeCut(data: CompData | null, cut: number, pieceOf: string): voi
     keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], end), pieceOf);
     cutEnd(layer, data.comp, end);
   }
-  rememberCut(data.comp, { to: end }, pieceOf, deleted);
+  rememberCut(data, { to: end }, pieceOf, deleted);
 }
 
 /**
@@ -144,7 +144,7 @@ function keepAfterCut(data: CompData | null, cut: number, pieceOf: string): void
     keepAfterCut(ownComp(layer), timeInside([layer], start), pieceOf);
     cutStart(layer, data.comp, start);
   }
-  rememberCut(data.comp, { from: start }, pieceOf, deleted);
+  rememberCut(data, { from: start }, pieceOf, deleted);
 }
 
 export const splitting = {
