@@ -53,6 +53,8 @@ export function compsOfOtherParts(clip: Layer, { comp: { cut }, layers }: CompDa
   return [...compsIn(piecesOf(clip)), ...left, ...related];
 }
 
+const layersIn = (layer: Layer): readonly Layer[] => compIn(layer)?.layers ?? [];
+
 const spanOf = (layer: Layer): Span => ({ from: layer.start, to: Project.layerEnd(layer) });
 
 const overlap = (one: Span, other: Span): boolean =>
@@ -92,31 +94,49 @@ function madeBehind({ comp, layers }: CompData, time: TakenTime): Layer[] {
   return layers.filter((layer) => isVisual(layer) && isNew(layer) && wasBehind(layer, comp, time));
 }
 
+/** Whether the cuts of the composition have removed this layer, which another part of the clip contains. */
+function wasRemoved(layer: Layer, { comp }: CompData, { isLater }: TakenTime): boolean {
+  const removed = comp.cut?.removed;
+  // An earlier version of the program didn't note what it removed. Everything that isn't here may be that, except
+  // what was added to a later part: there, all older layers are copies.
+  if (!removed) return layer.origin !== undefined || !isLater;
+  // The user may have put such layers into a nested composition in the other part.
+  const inside = layersIn(layer);
+  return removed[originOf(layer)] ?? (inside.length > 0 && inside.every((one) => removed[originOf(one)]));
+}
+
+/**
+ * Whether the user has put the layer into a nested composition here. It then doesn't grow together with this one, so
+ * the time that was taken over is missing.
+ */
+const wasNested = (layer: Layer, { layers }: CompData, time: TakenTime): boolean =>
+  layers.some(
+    (clip) => !overlap(spanOf(clip), time) && layersIn(clip).some((inside) => isCounterpart(inside, layer)),
+  );
+
 /**
  * Returns the layers of `other` that `data` has lost by cuts and that were seen there during this time, with those
  * that they need, such as a parent that was added there. The compositions `newer` tell better what was seen between
  * their limits. What the user has replaced by something new isn't returned.
  */
 function lostLayers(data: CompData, other: CompData, time: TakenTime, newer: readonly CompData[]): Layer[] {
-  const removed = data.comp.cut?.removed;
-  // An earlier version of the program didn't note what it removed. Everything that isn't here may be that, except
-  // what was added to a later part: there, all older layers are copies.
-  const wasRemoved = (layer: Layer) =>
-    removed ? removed[originOf(layer)] : layer.origin !== undefined || !time.isLater;
   const isSeenIn = ({ comp }: CompData, layer: Layer) => {
     const { from, to } = limitsOf(comp);
     const seen = { from: Math.max(from, time.from), to: Math.min(to, time.to) };
     return seen.from < seen.to && overlap(spanOf(layer), seen);
   };
-  const isBehind = (layer: Layer) => wasBehind(layer, other.comp, time);
   const made = madeBehind(data, time);
   const isReplaced = (layer: Layer) => made.some((one) => overlap(spanOf(one), spanOf(layer)));
+  const isBehind = (layer: Layer) => wasBehind(layer, other.comp, time);
+  const isMissing = (layer: Layer) =>
+    wasNested(layer, data, time) || (wasRemoved(layer, data, time) && isBehind(layer));
   const absent = other.layers.filter((layer) => !sameIn(data.layers, layer));
   const lost = absent
-    .filter((layer) => wasRemoved(layer) && isSeenIn(other, layer) && isBehind(layer))
+    .filter((layer) => isSeenIn(other, layer) && isMissing(layer))
     .filter((layer) => !newer.some((one) => isSeenIn(one, layer)) && !isReplaced(layer));
   const needed = withNeeded(lost, other.layers);
-  return absent.filter((layer) => needed.has(layer) && (removed?.[originOf(layer)] || isBehind(layer)));
+  const wasHere = (layer: Layer) => !data.comp.cut?.removed?.[originOf(layer)] && !isBehind(layer);
+  return absent.filter((layer) => lost.includes(layer) || (needed.has(layer) && !wasHere(layer)));
 }
 
 /**

@@ -268,6 +268,26 @@ test("what was deleted in one part, or added before its end, keeps nothing from 
   expect(spans(host)).toContain("trời 5+5 from 0");
 });
 
+test("what was put into a nested composition in one part stays visible when the cut is moved", () => {
+  const [host, second] = cutScene();
+  const nestOne = (name: string) =>
+    Project.precompose(
+      App.project.layers.filter((layer) => layer.name === name),
+      name,
+    );
+  inside(second, () => nestOne("trời"));
+  inside(host, () => nestOne("cây"));
+  dragEdges(second, 6, 10);
+  for (const end of [4.5, 6]) dragEdges(host, 0, end);
+  expect(spans(host).sort()).toEqual([
+    "cây 0+4 from 0",
+    "cây 4+6 from 4",
+    "gà 0+2 from 0",
+    "nhà 0+6 from 0",
+    "trời 5+5 from 0",
+  ]);
+});
+
 test("a copy of a cut clip, and one from another project, find again what the cut took", () => {
   const [host, second] = cutScene();
   const copy = App.edit("Nhân đôi", () => Project.duplicate(host));
