@@ -168,6 +168,17 @@ function keepTime(
   if (!isLater && start < to && end > to + frame) copy.dur = util.exactTime(to - start, fps);
 }
 
+/**
+ * Returns the index at which the copy of a lost layer belongs: beside the clips of its timeline row, or else under the
+ * same layer as the original among the layers `there`.
+ */
+function placeOf(copy: Layer, original: Layer, there: readonly Layer[], layers: readonly Layer[]): number {
+  const beside = layers.findIndex(({ row }) => row !== undefined && row === copy.row);
+  if (beside >= 0) return beside;
+  const above = there.slice(0, there.indexOf(original)).findLast((one) => sameIn(layers, one));
+  return above ? layers.indexOf(sameIn(layers, above)!) + 1 : 0;
+}
+
 /** Copies lost layers from the composition `other`. If a clip shows that one, nested compositions are copied too. */
 function copyFrom(data: CompData, other: CompData, time: TakenTime, newer: readonly CompData[]): void {
   const { layers } = data;
@@ -182,15 +193,12 @@ function copyFrom(data: CompData, other: CompData, time: TakenTime, newer: reado
   const copies = Project.copyLayers(lost, { piece: true, comps, outside: { layer } });
   for (const [i, copy] of copies.entries()) {
     const original = lost[i]!;
-    const above = other.layers
-      .slice(0, other.layers.indexOf(original))
-      .findLast((one) => sameIn(layers, one));
     // Parts of a clip that was cut inside the composition belong together again.
     const clip = hereFor(original)?.pieceOf;
     if (clip) copy.pieceOf = clip;
     keepTime(copy, other.comp, data.comp, time);
     keepRow(copy, original, other, data);
-    layers.splice(above ? layers.indexOf(sameIn(layers, above)!) + 1 : 0, 0, copy);
+    layers.splice(placeOf(copy, original, other.layers, layers), 0, copy);
   }
 }
 

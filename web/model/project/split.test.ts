@@ -356,6 +356,18 @@ test("what comes back is on its row, with a parent that it got meanwhile, and in
   expect(named("Trong").data.compId).not.toBe(named("Trong", compOf(second).layers).data.compId);
 });
 
+test("a clip whose first piece comes back keeps its place in the stack", () => {
+  const host = nest("Cảnh", () => {
+    clip({ name: "trời", start: 5, dur: 5, row: "R1" });
+    Project.split(clip({ name: "nhà", dur: 10, row: "R2" }), 2);
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  dragEdges(host, 0, 1);
+  dragEdges(second, 1, 10);
+  expect(spans(second)).toEqual(["trời 5+5 from 0", "nhà 0+2 from 0", "nhà 2+8 from 2"]);
+});
+
 test("a scene with cut clips that was cut several times is whole again when its first part is made as long as before", () => {
   const host = nest("Cảnh", () => {
     Project.split(clip({ name: "nhà", dur: 10 }), 6);
