@@ -10,16 +10,7 @@ import { isVisual } from "../layer";
 import { isCounterpart, originOf, piecesOf } from "../pieces";
 import type { RefMaps } from "../refs";
 import { Project } from "./api";
-import {
-  beginsAtCut,
-  endsAtCut,
-  growEnd,
-  growStart,
-  limitsOf,
-  moveStart,
-  TOLERANCE,
-  withNeeded,
-} from "./cut-comps";
+import { beginsAtCut, endsAtCut, limitsOf, makeWhole, moveStart, TOLERANCE, withNeeded } from "./cut-comps";
 import { hostedComp, openableComp } from "./nesting";
 import { compIn } from "./within";
 
@@ -41,16 +32,24 @@ const isHosted = ({ comp }: CompData): boolean =>
 /**
  * Returns the compositions that may contain what `data` has lost by cuts: first those that the other parts of the
  * clip show, then those of deleted parts, which no clip shows any more, and last those that only copies of the parts
- * show. The newest come first, because the user has seen them last.
+ * show. The part that lies next to the clip, behind its end (`isLater`) or before its start, comes first; deleted parts
+ * and copies are sorted by age, the newest first. So the user has seen the first ones last.
  */
-export function compsOfOtherParts(clip: Layer, { comp: { cut }, layers }: CompData): CompData[] {
+export function compsOfOtherParts(
+  clip: Layer,
+  { comp: { cut }, layers }: CompData,
+  isLater: boolean,
+): CompData[] {
   const isRelated = (other: Layer) =>
     cut?.removed ? originOf(other) in cut.removed : layers.some((layer) => isCounterpart(layer, other));
   const related = Project.allComps()
     .filter(({ comp, layers: there }) => comp.cut && comp.cut.clip === cut?.clip && there.some(isRelated))
     .reverse();
   const left = related.filter((one) => !isHosted(one));
-  return [...compsIn(piecesOf(clip)), ...left, ...related];
+  const parts = piecesOf(clip);
+  const before = parts.slice(0, parts.indexOf(clip)).reverse();
+  const after = parts.slice(parts.indexOf(clip) + 1);
+  return [...compsIn(isLater ? [...after, ...before] : [...before, ...after]), ...left, ...related];
 }
 
 const layersIn = (layer: Layer): readonly Layer[] => compIn(layer)?.layers ?? [];
@@ -77,11 +76,11 @@ function wasBehind(layer: Layer, comp: Composition, { from, to, isLater }: Taken
   const seen = overlap(span, limits)
     ? { from: Math.max(span.from, limits.from), to: Math.min(span.to, limits.to) }
     : span;
+  const { start = seen.from } = (beginsAtCut(layer, comp) && layer.uncut) || {};
+  const { end = seen.to } = (endsAtCut(layer, comp) && layer.uncut) || {};
   // The cut may have been inside a frame, which then belongs to both parts.
   const frame = 1 / comp.fps;
-  return isLater
-    ? (layer.uncut?.start ?? seen.from) > from - frame
-    : (layer.uncut?.end ?? seen.to) < to + frame;
+  return isLater ? start > from - frame : end < to + frame;
 }
 
 /**
@@ -153,15 +152,10 @@ function keepRow(copy: Layer, { row }: Layer, other: CompData, { comp, layers }:
   if (meta && !clips.length) comp.rows = { ...comp.rows, [row!]: util.clone(meta) };
 }
 
-/** Changes the copy of a lost layer so that it is shown when the original was, also before or after a further cut. */
-function keepTime(
-  copy: Layer,
-  other: Composition,
-  { fps }: Composition,
-  { from, to, isLater }: TakenTime,
-): void {
-  if (endsAtCut(copy, other)) growEnd(copy, fps, to);
-  if (beginsAtCut(copy, other)) growStart(copy, fps, from);
+/** Gives the copy of a lost layer back what cuts of its composition took, but doesn't let it reach over the old cut. */
+function keepTime(copy: Layer, other: Composition, { fps }: Composition, time: TakenTime): void {
+  makeWhole(copy, other);
+  const { from, to, isLater } = time;
   const frame = 1 / fps;
   const { from: start, to: end } = spanOf(copy);
   if (isLater && start < from - frame && end > from) moveStart(copy, from, fps);

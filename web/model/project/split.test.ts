@@ -356,6 +356,21 @@ test("what comes back is on its row, with a parent that it got meanwhile, and in
   expect(named("Trong").data.compId).not.toBe(named("Trong", compOf(second).layers).data.compId);
 });
 
+test("of several parts, the one whose time is taken over tells what was there", () => {
+  const [host, second] = cutScene();
+  dragEdges(host, 0, 1);
+  dragEdges(second, 1, 10);
+  const third = App.edit("Chia", () => Project.split(second, 6))!;
+  inside(second, () => {
+    App.project.layers.find(({ name }) => name === "gà")!.name = "vịt";
+  });
+  for (const cut of [3, 1.5]) {
+    dragEdges(second, 1, cut);
+    dragEdges(third, cut, 10);
+  }
+  expect(spans(third)).toContain("vịt 0+2 from 0");
+});
+
 test("a clip whose first piece comes back keeps its place in the stack", () => {
   const host = nest("Cảnh", () => {
     clip({ name: "trời", start: 5, dur: 5, row: "R1" });
