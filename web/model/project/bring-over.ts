@@ -10,7 +10,16 @@ import { isVisual } from "../layer";
 import { isCounterpart, originOf, piecesOf } from "../pieces";
 import type { RefMaps } from "../refs";
 import { Project } from "./api";
-import { beginsAtCut, endsAtCut, limitsOf, makeWhole, moveStart, TOLERANCE, withNeeded } from "./cut-comps";
+import {
+  beginsAtCut,
+  endsAtCut,
+  hadWhenCut,
+  limitsOf,
+  makeWhole,
+  moveStart,
+  TOLERANCE,
+  withNeeded,
+} from "./cut-comps";
 import { hostedComp, openableComp } from "./nesting";
 import { compIn } from "./within";
 
@@ -35,15 +44,11 @@ const isHosted = ({ comp }: CompData): boolean =>
  * show. The part that lies next to the clip, behind its end (`isLater`) or before its start, comes first; deleted parts
  * and copies are sorted by age, the newest first. So the user has seen the first ones last.
  */
-export function compsOfOtherParts(
-  clip: Layer,
-  { comp: { cut }, layers }: CompData,
-  isLater: boolean,
-): CompData[] {
+export function compsOfOtherParts(clip: Layer, data: CompData, isLater: boolean): CompData[] {
   const isRelated = (other: Layer) =>
-    cut?.removed ? originOf(other) in cut.removed : layers.some((layer) => isCounterpart(layer, other));
+    hadWhenCut(data.comp, other) || data.layers.some((layer) => isCounterpart(layer, other));
   const related = Project.allComps()
-    .filter(({ comp, layers: there }) => comp.cut && comp.cut.clip === cut?.clip && there.some(isRelated))
+    .filter(({ comp, layers }) => comp.cut && comp.cut.clip === data.comp.cut?.clip && layers.some(isRelated))
     .reverse();
   const left = related.filter((one) => !isHosted(one));
   const parts = piecesOf(clip);
@@ -88,9 +93,9 @@ function wasBehind(layer: Layer, comp: Composition, { from, to, isLater }: Taken
  * of the program has cut the composition, nobody knows what is new.
  */
 function madeBehind({ comp, layers }: CompData, time: TakenTime): Layer[] {
-  const removed = comp.cut?.removed;
-  const isNew = (layer: Layer) => removed && !(originOf(layer) in removed);
-  return layers.filter((layer) => isVisual(layer) && isNew(layer) && wasBehind(layer, comp, time));
+  if (!comp.cut?.removed) return [];
+  const isNew = (layer: Layer) => isVisual(layer) && !hadWhenCut(comp, layer);
+  return layers.filter((layer) => isNew(layer) && wasBehind(layer, comp, time));
 }
 
 /** Whether the cuts of the composition have removed this layer, which another part of the clip contains. */
@@ -144,7 +149,7 @@ function lostLayers(data: CompData, other: CompData, time: TakenTime, newer: rea
  */
 function keepRow(copy: Layer, { row }: Layer, other: CompData, { comp, layers }: CompData): void {
   const isFromBefore = (clip: Layer) =>
-    originOf(clip) in (comp.cut?.removed ?? {}) || other.layers.some((one) => isCounterpart(one, clip));
+    hadWhenCut(comp, clip) || other.layers.some((one) => isCounterpart(one, clip));
   const clips = layers.filter((clip) => clip.row === row);
   if (clips.length && !clips.some(isFromBefore)) return;
   copy.row = row;

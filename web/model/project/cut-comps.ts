@@ -32,6 +32,10 @@ export const limitsOf = ({ cut }: Composition) => ({
   to: cut?.to ?? Number.POSITIVE_INFINITY,
 });
 
+/** Whether the composition had this layer when it was cut. An earlier version of the program didn't note that. */
+export const hadWhenCut = ({ cut }: Composition, layer: Layer): boolean =>
+  cut?.removed?.[originOf(layer)] !== undefined;
+
 /** Returns the layers together with all those of `all` that they need, for example as parent or matte. */
 export function withNeeded(layers: readonly Layer[], all: readonly Layer[]): Set<Layer> {
   const needed = new Set(layers);
