@@ -7,13 +7,13 @@
 import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { isVisual } from "../layer";
-import { isCounterpart, originOf, piecesOf } from "../pieces";
+import { isCounterpart, piecesOf } from "../pieces";
 import type { RefMaps } from "../refs";
 import { Project } from "./api";
 import {
   beginsAtCut,
   endsAtCut,
-  hadWhenCut,
+  hadBeforeCut,
   limitsOf,
   makeWhole,
   moveStart,
@@ -46,7 +46,7 @@ const isHosted = ({ comp }: CompData): boolean =>
  */
 export function compsOfOtherParts(clip: Layer, data: CompData, isLater: boolean): CompData[] {
   const isRelated = (other: Layer) =>
-    hadWhenCut(data.comp, other) || data.layers.some((layer) => isCounterpart(layer, other));
+    hadBeforeCut(data.comp, other) || data.layers.some((layer) => isCounterpart(layer, other));
   const related = Project.allComps()
     .filter(({ comp, layers }) => comp.cut && comp.cut.clip === data.comp.cut?.clip && layers.some(isRelated))
     .reverse();
@@ -93,20 +93,19 @@ function wasBehind(layer: Layer, comp: Composition, { from, to, isLater }: Taken
  * of the program has cut the composition, nobody knows what is new.
  */
 function madeBehind({ comp, layers }: CompData, time: TakenTime): Layer[] {
-  if (!comp.cut?.removed) return [];
-  const isNew = (layer: Layer) => isVisual(layer) && !hadWhenCut(comp, layer);
+  if (comp.cut?.layers === undefined) return [];
+  const isNew = (layer: Layer) => isVisual(layer) && !hadBeforeCut(comp, layer);
   return layers.filter((layer) => isNew(layer) && wasBehind(layer, comp, time));
 }
 
 /** Whether the cuts of the composition have removed this layer, which another part of the clip contains. */
 function wasRemoved(layer: Layer, { comp }: CompData, { isLater }: TakenTime): boolean {
-  const removed = comp.cut?.removed;
   // An earlier version of the program didn't note what it removed. Everything that isn't here may be that, except
   // what was added to a later part: there, all older layers are copies.
-  if (!removed) return layer.origin !== undefined || !isLater;
+  if (comp.cut?.layers === undefined) return layer.origin !== undefined || !isLater;
   // The user may have put such layers into a nested composition in the other part.
   const inside = layersIn(layer);
-  return removed[originOf(layer)] ?? (inside.length > 0 && inside.every((one) => removed[originOf(one)]));
+  return hadBeforeCut(comp, layer) || (inside.length > 0 && inside.every((one) => hadBeforeCut(comp, one)));
 }
 
 /**
@@ -139,8 +138,7 @@ function lostLayers(data: CompData, other: CompData, time: TakenTime, newer: rea
     .filter((layer) => isSeenIn(other, layer) && isMissing(layer))
     .filter((layer) => !newer.some((one) => isSeenIn(one, layer)) && !isReplaced(layer));
   const needed = withNeeded(lost, other.layers);
-  const wasHere = (layer: Layer) => !data.comp.cut?.removed?.[originOf(layer)] && !isBehind(layer);
-  return absent.filter((layer) => lost.includes(layer) || (needed.has(layer) && !wasHere(layer)));
+  return absent.filter((layer) => lost.includes(layer) || (needed.has(layer) && isBehind(layer)));
 }
 
 /**
@@ -149,7 +147,7 @@ function lostLayers(data: CompData, other: CompData, time: TakenTime, newer: rea
  */
 function keepRow(copy: Layer, { row }: Layer, other: CompData, { comp, layers }: CompData): void {
   const isFromBefore = (clip: Layer) =>
-    hadWhenCut(comp, clip) || other.layers.some((one) => isCounterpart(one, clip));
+    hadBeforeCut(comp, clip) || other.layers.some((one) => isCounterpart(one, clip));
   const clips = layers.filter((clip) => clip.row === row);
   if (clips.length && !clips.some(isFromBefore)) return;
   copy.row = row;

@@ -1,4 +1,4 @@
-import type { CompData, Composition, Layer } from "../../core/records";
+import type { Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { originOf } from "../pieces";
 import { namedBy, newId } from "../refs";
@@ -11,12 +11,11 @@ declare module "../../core/records" {
      * Set if the composition was cut together with a clip that shows it. It then only contains what lies between the
      * times `from` and `to`. `duration` is its duration before the cut.
      *
-     * `clip` is the `pieceOf` of the clip that was cut first: all compositions that come from it have the same. The
-     * keys of `removed` are the ids (`originOf`) of all layers that the composition had when it was cut. The value
-     * tells whether the layer was removed, because it lay wholly behind a cut. Both are missing if an earlier version
-     * of the program has cut the composition.
+     * `clip` is the `pieceOf` of the clip that was cut first: all compositions that come from it have the same.
+     * `layers` contains the numbers of all layers (`originOf`) that the composition had before it was cut, such as
+     * "1-3 7" for L1, L2, L3 and L7. Both are missing if an earlier version of the program has cut the composition.
      */
-    cut?: { from?: number; to?: number; duration: number; clip?: string; removed?: Record<string, boolean> };
+    cut?: { from?: number; to?: number; duration: number; clip?: string; layers?: string };
   }
   interface Layer {
     /** Start, end and fades of the layer before it was shortened together with its composition. */
@@ -32,9 +31,29 @@ export const limitsOf = ({ cut }: Composition) => ({
   to: cut?.to ?? Number.POSITIVE_INFINITY,
 });
 
-/** Whether the composition had this layer when it was cut. An earlier version of the program didn't note that. */
-export const hadWhenCut = ({ cut }: Composition, layer: Layer): boolean =>
-  cut?.removed?.[originOf(layer)] !== undefined;
+const numberOf = (layer: Layer): number => Project.idNum(originOf(layer));
+
+/** Whether the composition had this layer before it was cut. An earlier version of the program didn't note that. */
+export function hadBeforeCut({ cut }: Composition, layer: Layer): boolean {
+  const number = numberOf(layer);
+  return String(cut?.layers ?? "")
+    .split(" ")
+    .some((range) => {
+      const [first = "", last = first] = range.split("-");
+      return first !== "" && Number(first) <= number && number <= Number(last);
+    });
+}
+
+/** Writes numbers as ranges: "1-3 7" means 1, 2, 3 and 7. A scene may have hundreds of drawings, and many cuts. */
+function rangesOf(numbers: readonly number[]): string {
+  const ranges: [first: number, last: number][] = [];
+  for (const number of numbers.toSorted((a, b) => a - b)) {
+    const range = ranges.at(-1);
+    if (range && number <= range[1] + 1) range[1] = number;
+    else ranges.push([number, number]);
+  }
+  return ranges.map(([first, last]) => (first === last ? first : `${first}-${last}`)).join(" ");
+}
 
 /** Returns the layers together with all those of `all` that they need, for example as parent or matte. */
 export function withNeeded(layers: readonly Layer[], all: readonly Layer[]): Set<Layer> {
@@ -46,20 +65,17 @@ export function withNeeded(layers: readonly Layer[], all: readonly Layer[]): Set
   return needed;
 }
 
-/** Notes where a composition was cut together with the clip `pieceOf`, and which layers it has `lost` thereby. */
+/** Notes where a composition was cut together with the clip `pieceOf`, and which layers it had until then. */
 export function rememberCut(
-  { comp, layers }: CompData,
+  comp: Composition,
   limits: { from: number } | { to: number },
   pieceOf: string,
-  lost: readonly Layer[],
+  layers: readonly Layer[],
 ): void {
-  const { cut = { duration: comp.duration, clip: pieceOf, removed: {} } } = comp;
-  const noted = (all: readonly Layer[], isRemoved: boolean) =>
-    Object.fromEntries(all.map((layer) => [originOf(layer), isRemoved]));
-  // The pieces of a clip that was cut inside have the same id here: one that was removed counts more than one that
-  // was kept.
-  const removed = cut.removed && { ...noted(layers, false), ...cut.removed, ...noted(lost, true) };
-  comp.cut = { ...cut, ...limits, ...(removed && { removed }) };
+  const { cut = { duration: comp.duration, clip: pieceOf, layers: "" } } = comp;
+  const added = rangesOf(layers.filter((layer) => !hadBeforeCut(comp, layer)).map(numberOf));
+  comp.cut = { ...cut, ...limits };
+  if (cut.layers !== undefined) comp.cut.layers = `${cut.layers} ${added}`.trim();
 }
 
 /**

@@ -317,7 +317,7 @@ test("in a file that doesn't tell what the cuts took, what was added to the late
   const json = Project.toJSON();
   for (const { comp } of json.comps!) {
     delete comp.cut?.clip;
-    delete comp.cut?.removed;
+    delete comp.cut?.layers;
   }
   Project.loadJSON(json);
   const [host, second] = parts.map(({ id }) => App.getLayer(id)!) as [Layer, Layer];
