@@ -1,3 +1,4 @@
+import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { originOf } from "../pieces";
@@ -89,6 +90,13 @@ export function renewCuts(comps: readonly SavedComp[]): void {
     if (!util.isRecord(comp.cut)) continue;
     comp.cut.clip = (comp.cut.clip ?? "") + mark;
     for (const layer of layers) layer.origin ??= layer.id;
+    // Layers that are created from now on must not get the numbers that the composition has noted.
+    const numbers = String(comp.cut.layers ?? "").split(/[ -]/);
+    const { project } = App;
+    project.nextLayerId = Math.max(
+      project.nextLayerId,
+      ...numbers.map((number) => Project.idNum(number) + 1),
+    );
   }
 }
 

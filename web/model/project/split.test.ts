@@ -312,6 +312,27 @@ test("a copy of a cut clip, and one from another project, find again what the cu
   ]);
 });
 
+test("what is added to a part of an imported scene stays there", () => {
+  App.project.nextLayerId = 100;
+  cutScene();
+  const comps = Project.allComps().map((data) => savedComp(data));
+  Project.newProject();
+  const [scene] = App.edit("Nhập", () => Project.bringIn({ comps })).comps;
+  Project.openComp(scene!.comp.id);
+  const [first, second] = App.project.layers.toSorted((a, b) => a.start - b.start) as [Layer, Layer];
+  inside(second, () => {
+    for (let i = 0; i < 100; i++) clip({ name: "tên", start: 4, dur: 6 });
+  });
+  dragEdges(second, 6, 10);
+  dragEdges(first, 0, 6);
+  expect(spans(first).sort()).toEqual([
+    "cây 0+6 from 0",
+    "gà 0+2 from 0",
+    "nhà 0+6 from 0",
+    "trời 5+5 from 0",
+  ]);
+});
+
 test("in a file that doesn't tell what the cuts took, what was added to the later part stays there too", () => {
   const parts = cutScene();
   const json = Project.toJSON();
