@@ -39,10 +39,13 @@ const isHosted = ({ comp }: CompData): boolean =>
   Project.allLayers().some((layer) => hostedComp(layer) === comp.id);
 
 /**
- * Returns the compositions that may contain what `data` has lost by cuts: first those that the other parts of the
- * clip show, then those of deleted parts, which no clip shows any more, and last those that only copies of the parts
- * show. The part that lies next to the clip, behind its end (`isLater`) or before its start, comes first; deleted parts
- * and copies are sorted by age, the newest first. So the user has seen the first ones last.
+ * Returns the compositions that may contain what `data` has lost by cuts. They are sorted by how well they tell what the
+ * user has seen there last:
+ *
+ * - those that the other parts of the clip show. The next part comes first: the one after the clip if `isLater`,
+ *   otherwise the one before it;
+ * - those of deleted parts, which no clip shows any more, the newest first;
+ * - those that only copies of the parts show.
  */
 export function compsOfOtherParts(clip: Layer, data: CompData, isLater: boolean): CompData[] {
   const isRelated = (other: Layer) =>
@@ -98,10 +101,10 @@ function madeBehind({ comp, layers }: CompData, time: TakenTime): Layer[] {
   return layers.filter((layer) => isNew(layer) && wasBehind(layer, comp, time));
 }
 
-/** Whether the cuts of the composition have removed this layer, which another part of the clip contains. */
-function wasRemoved(layer: Layer, { comp }: CompData, { isLater }: TakenTime): boolean {
-  // An earlier version of the program didn't note what it removed. Everything that isn't here may be that, except
-  // what was added to a later part: there, all older layers are copies.
+/** Whether a layer of another part is older than the cut, so that the composition once had it too. */
+function isOlderThanCut(layer: Layer, { comp }: CompData, { isLater }: TakenTime): boolean {
+  // An earlier version of the program didn't note which layers there were. But a later part only contains copies of
+  // them, so a layer there that isn't a copy is new.
   if (comp.cut?.layers === undefined) return layer.origin !== undefined || !isLater;
   // The user may have put such layers into a nested composition in the other part.
   const inside = layersIn(layer);
@@ -132,7 +135,7 @@ function lostLayers(data: CompData, other: CompData, time: TakenTime, newer: rea
   const isReplaced = (layer: Layer) => made.some((one) => overlap(spanOf(one), spanOf(layer)));
   const isBehind = (layer: Layer) => wasBehind(layer, other.comp, time);
   const isMissing = (layer: Layer) =>
-    wasNested(layer, data, time) || (wasRemoved(layer, data, time) && isBehind(layer));
+    wasNested(layer, data, time) || (isOlderThanCut(layer, data, time) && isBehind(layer));
   const absent = other.layers.filter((layer) => !sameIn(data.layers, layer));
   const lost = absent
     .filter((layer) => isSeenIn(other, layer) && isMissing(layer))
