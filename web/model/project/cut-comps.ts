@@ -1,3 +1,4 @@
+import { App } from "../../core/app";
 import type { Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { originOf } from "../pieces";
@@ -11,17 +12,11 @@ declare module "../../core/records" {
      * Set if the composition was cut together with a clip that shows it. It then only contains what lies between the
      * times `from` and `to`. `duration` is its duration before the cut.
      *
-     * `clip` is the `pieceOf` of the clip that was cut first: all compositions that come from it have the same. The
-     * keys of `removed` are the ids (`originOf`) of the layers that the cuts have removed, because they lay wholly
-     * behind them. Both are missing if an earlier version of the program has cut the composition.
+     * `clip` is the `pieceOf` of the clip that was cut first: all compositions that come from it have the same.
+     * `layers` contains the numbers of all layers (`originOf`) that the composition had before it was cut, such as
+     * "1-3 7" for L1, L2, L3 and L7. Both are missing if an earlier version of the program has cut the composition.
      */
-    cut?: {
-      from?: number;
-      to?: number;
-      duration: number;
-      clip?: string;
-      removed?: Record<string, true>;
-    };
+    cut?: { from?: number; to?: number; duration: number; clip?: string; layers?: string };
   }
   interface Layer {
     /** Start, end and fades of the layer before it was shortened together with its composition. */
@@ -37,6 +32,30 @@ export const limitsOf = ({ cut }: Composition) => ({
   to: cut?.to ?? Number.POSITIVE_INFINITY,
 });
 
+const numberOf = (layer: Layer): number => Project.idNum(originOf(layer));
+
+/** Whether the composition had this layer before it was cut. An earlier version of the program didn't note that. */
+export function hadBeforeCut({ cut }: Composition, layer: Layer): boolean {
+  const number = numberOf(layer);
+  return String(cut?.layers ?? "")
+    .split(" ")
+    .some((range) => {
+      const [first = "", last = first] = range.split("-");
+      return first !== "" && Number(first) <= number && number <= Number(last);
+    });
+}
+
+/** Writes numbers as ranges: "1-3 7" means 1, 2, 3 and 7. A scene may have hundreds of drawings, and many cuts. */
+function rangesOf(numbers: readonly number[]): string {
+  const ranges: [first: number, last: number][] = [];
+  for (const number of numbers.toSorted((a, b) => a - b)) {
+    const range = ranges.at(-1);
+    if (range && number <= range[1] + 1) range[1] = number;
+    else ranges.push([number, number]);
+  }
+  return ranges.map(([first, last]) => (first === last ? first : `${first}-${last}`)).join(" ");
+}
+
 /** Returns the layers together with all those of `all` that they need, for example as parent or matte. */
 export function withNeeded(layers: readonly Layer[], all: readonly Layer[]): Set<Layer> {
   const needed = new Set(layers);
@@ -47,16 +66,17 @@ export function withNeeded(layers: readonly Layer[], all: readonly Layer[]): Set
   return needed;
 }
 
-/** Notes where a composition was cut together with the clip `pieceOf`, and which layers it has lost thereby. */
+/** Notes where a composition was cut together with the clip `pieceOf`, and which layers it had until then. */
 export function rememberCut(
   comp: Composition,
   limits: { from: number } | { to: number },
   pieceOf: string,
-  lost: readonly Layer[],
+  layers: readonly Layer[],
 ): void {
-  const { cut = { duration: comp.duration, clip: pieceOf, removed: {} } } = comp;
-  const ids = Object.fromEntries(lost.map((layer) => [originOf(layer), true as const]));
-  comp.cut = { ...cut, ...limits, ...(cut.removed && { removed: { ...cut.removed, ...ids } }) };
+  const { cut = { duration: comp.duration, clip: pieceOf, layers: "" } } = comp;
+  const added = rangesOf(layers.filter((layer) => !hadBeforeCut(comp, layer)).map(numberOf));
+  comp.cut = { ...cut, ...limits };
+  if (cut.layers !== undefined) comp.cut.layers = `${cut.layers} ${added}`.trim();
 }
 
 /**
@@ -70,6 +90,13 @@ export function renewCuts(comps: readonly SavedComp[]): void {
     if (!util.isRecord(comp.cut)) continue;
     comp.cut.clip = (comp.cut.clip ?? "") + mark;
     for (const layer of layers) layer.origin ??= layer.id;
+    // Layers that are created from now on must not get the numbers that the composition has noted.
+    const numbers = String(comp.cut.layers ?? "").split(/[ -]/);
+    const { project } = App;
+    project.nextLayerId = Math.max(
+      project.nextLayerId,
+      ...numbers.map((number) => Project.idNum(number) + 1),
+    );
   }
 }
 

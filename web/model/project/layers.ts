@@ -21,7 +21,7 @@ export const DEFAULT_DURATION = 5;
  * New layers are usually shortened so that they end together with the composition. If less than this many seconds of
  * a layer would remain, it keeps its full length.
  */
-export const MIN_REMAINING_SECONDS = 0.5;
+const MIN_REMAINING_SECONDS = 0.5;
 
 export const changedStructure = (): void => History.announce({ structure: true });
 

@@ -15,7 +15,7 @@ import { compIn, timeInside } from "./within";
  * example by moving the cut, the layers that were shortened in the composition grow with it. `othersOf` returns the
  * compositions that other parts of the clip show.
  */
-function regrow(clip: Layer, othersOf: (data: CompData) => readonly CompData[]): void {
+function regrow(clip: Layer, othersOf: (data: CompData, isLater: boolean) => readonly CompData[]): void {
   const data = compIn(clip);
   const cut = data?.comp.cut;
   if (!cut) return;
@@ -27,7 +27,7 @@ function regrow(clip: Layer, othersOf: (data: CompData) => readonly CompData[]):
   if (!isLater && !isEarlier) return;
   if (isLater) for (const layer of layers) if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, to);
   if (isEarlier) for (const layer of layers) if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
-  const others = othersOf(data);
+  const others = othersOf(data, isLater);
   if (isLater) bringOver(data, others, { from: limits.to, to, isLater });
   if (isEarlier) bringOver(data, others, { from, to: limits.from, isLater: false });
   Object.assign(cut, isLater && { to }, isEarlier && { from });
@@ -38,7 +38,7 @@ function regrow(clip: Layer, othersOf: (data: CompData) => readonly CompData[]):
 }
 
 function regrowAll(clips: readonly Layer[]): void {
-  for (const clip of clips) regrow(clip, (data) => compsOfOtherParts(clip, data));
+  for (const clip of clips) regrow(clip, (data, isLater) => compsOfOtherParts(clip, data, isLater));
 }
 
 commitWorks.add({

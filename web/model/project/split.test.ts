@@ -250,10 +250,42 @@ test("an old ending that was cut off doesn't cover a new one", () => {
   App.edit("Xóa", () => Project.removeLayers([second.id]));
   inside(host, () => {
     remove("cây", "gà");
-    clip({ name: "kết", start: 4, dur: 4 });
+    clip({ name: "kết", start: 6, dur: 3 });
   });
-  dragEdges(host, 0, 10);
-  expect(spans(host)).toEqual(["nhà 0+10 from 0", "kết 4+4 from 0"]);
+  for (const end of [5.5, 10]) dragEdges(host, 0, end);
+  expect(spans(host)).toEqual(["nhà 0+10 from 0", "kết 6+3 from 0"]);
+});
+
+test("what was deleted in one part, or added before its end, keeps nothing from coming back", () => {
+  const [host, second] = cutScene();
+  inside(host, () => remove("cây"));
+  inside(host, () => clip({ name: "tên", start: 3.7, dur: 5 }));
+  dragEdges(host, 0, 1);
+  dragEdges(second, 1, 10);
+  expect(spans(second)).toContain("gà 0+2 from 0");
+  dragEdges(second, 6, 10);
+  dragEdges(host, 0, 6);
+  expect(spans(host)).toContain("trời 5+5 from 0");
+});
+
+test("what was put into a nested composition in one part stays visible when the cut is moved", () => {
+  const [host, second] = cutScene();
+  const nestOne = (name: string) =>
+    Project.precompose(
+      App.project.layers.filter((layer) => layer.name === name),
+      name,
+    );
+  inside(second, () => nestOne("trời"));
+  inside(host, () => nestOne("cây"));
+  dragEdges(second, 6, 10);
+  for (const end of [4.5, 6]) dragEdges(host, 0, end);
+  expect(spans(host).sort()).toEqual([
+    "cây 0+4 from 0",
+    "cây 4+6 from 4",
+    "gà 0+2 from 0",
+    "nhà 0+6 from 0",
+    "trời 5+5 from 0",
+  ]);
 });
 
 test("a copy of a cut clip, and one from another project, find again what the cut took", () => {
@@ -280,12 +312,33 @@ test("a copy of a cut clip, and one from another project, find again what the cu
   ]);
 });
 
+test("what is added to a part of an imported scene stays there", () => {
+  App.project.nextLayerId = 100;
+  cutScene();
+  const comps = Project.allComps().map((data) => savedComp(data));
+  Project.newProject();
+  const [scene] = App.edit("Nhập", () => Project.bringIn({ comps })).comps;
+  Project.openComp(scene!.comp.id);
+  const [first, second] = App.project.layers.toSorted((a, b) => a.start - b.start) as [Layer, Layer];
+  inside(second, () => {
+    for (let i = 0; i < 100; i++) clip({ name: "tên", start: 4, dur: 6 });
+  });
+  dragEdges(second, 6, 10);
+  dragEdges(first, 0, 6);
+  expect(spans(first).sort()).toEqual([
+    "cây 0+6 from 0",
+    "gà 0+2 from 0",
+    "nhà 0+6 from 0",
+    "trời 5+5 from 0",
+  ]);
+});
+
 test("in a file that doesn't tell what the cuts took, what was added to the later part stays there too", () => {
   const parts = cutScene();
   const json = Project.toJSON();
   for (const { comp } of json.comps!) {
     delete comp.cut?.clip;
-    delete comp.cut?.removed;
+    delete comp.cut?.layers;
   }
   Project.loadJSON(json);
   const [host, second] = parts.map(({ id }) => App.getLayer(id)!) as [Layer, Layer];
@@ -322,6 +375,33 @@ test("what comes back is on its row, with a parent that it got meanwhile, and in
   expect(named("Trong").parent).toBe(named("trục").id);
   expect(spans(named("Trong"))).toEqual(["a 0+5 from 0"]);
   expect(named("Trong").data.compId).not.toBe(named("Trong", compOf(second).layers).data.compId);
+});
+
+test("of several parts, the one whose time is taken over tells what was there", () => {
+  const [host, second] = cutScene();
+  dragEdges(host, 0, 1);
+  dragEdges(second, 1, 10);
+  const third = App.edit("Chia", () => Project.split(second, 6))!;
+  inside(second, () => {
+    App.project.layers.find(({ name }) => name === "gà")!.name = "vịt";
+  });
+  for (const cut of [3, 1.5]) {
+    dragEdges(second, 1, cut);
+    dragEdges(third, cut, 10);
+  }
+  expect(spans(third)).toContain("vịt 0+2 from 0");
+});
+
+test("a clip whose first piece comes back keeps its place in the stack", () => {
+  const host = nest("Cảnh", () => {
+    clip({ name: "trời", start: 5, dur: 5, row: "R1" });
+    Project.split(clip({ name: "nhà", dur: 10, row: "R2" }), 2);
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  dragEdges(host, 0, 1);
+  dragEdges(second, 1, 10);
+  expect(spans(second)).toEqual(["trời 5+5 from 0", "nhà 0+2 from 0", "nhà 2+8 from 2"]);
 });
 
 test("a scene with cut clips that was cut several times is whole again when its first part is made as long as before", () => {

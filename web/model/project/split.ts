@@ -99,18 +99,13 @@ function ownCompWithReferences(layer: Layer): CompData | null {
   return own;
 }
 
-/**
- * Deletes all layers except `kept` and those that the kept layers need, for example as parent or matte. Returns the
- * deleted ones.
- */
-function deleteUnneeded(data: CompData, kept: readonly Layer[]): Layer[] {
+/** Deletes all layers except `kept` and those that the kept layers need, for example as parent or matte. */
+function deleteUnneeded(data: CompData, kept: readonly Layer[]): void {
   const needed = withNeeded(kept, data.layers);
   // What is only needed stays as it was before earlier cuts, so that it is whole when the composition grows again.
   for (const layer of needed) if (!kept.includes(layer)) makeWhole(layer, data.comp);
-  const deleted = data.layers.filter((layer) => !needed.has(layer));
-  for (const layer of deleted) Project._pauseLayer(layer);
+  for (const layer of data.layers) if (!needed.has(layer)) Project._pauseLayer(layer);
   data.layers = data.layers.filter((layer) => needed.has(layer));
-  return deleted;
 }
 
 /**
@@ -121,13 +116,14 @@ function keepBeforeCut(data: CompData | null, cut: number, pieceOf: string): voi
   if (!data) return;
   const end = ceilToFrame(cut, data.comp.fps);
   const kept = data.layers.filter(({ start }) => start < cut - EPS);
-  const deleted = deleteUnneeded(data, kept);
+  const before = data.layers;
+  deleteUnneeded(data, kept);
   for (const layer of kept) {
     if (Project.layerEnd(layer) <= end + EPS) continue;
     keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], end), pieceOf);
     cutEnd(layer, data.comp, end);
   }
-  rememberCut(data.comp, { to: end }, pieceOf, deleted);
+  rememberCut(data.comp, { to: end }, pieceOf, before);
 }
 
 /**
@@ -138,13 +134,14 @@ function keepAfterCut(data: CompData | null, cut: number, pieceOf: string): void
   const { fps } = data.comp;
   const start = floorToFrame(cut, fps);
   const kept = data.layers.filter((layer) => Project.layerEnd(layer) > cut + EPS);
-  const deleted = deleteUnneeded(data, kept);
+  const before = data.layers;
+  deleteUnneeded(data, kept);
   for (const layer of kept) {
     if (layer.start >= start - EPS) continue;
     keepAfterCut(ownComp(layer), timeInside([layer], start), pieceOf);
     cutStart(layer, data.comp, start);
   }
-  rememberCut(data.comp, { from: start }, pieceOf, deleted);
+  rememberCut(data.comp, { from: start }, pieceOf, before);
 }
 
 export const splitting = {
