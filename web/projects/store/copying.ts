@@ -87,17 +87,35 @@ export const sizeOf = (files: readonly PendingFile[]): number =>
   files.reduce((sum, { record }) => sum + record.size, 0);
 
 /**
+ * Returns the file from which the content of a medium can be read now. `record.blob` may be outdated: once the user has
+ * saved the project to a file, its media are read from this file, and the original may be gone.
+ */
+function sourceOf({ project, key, record }: PendingFile): Blob {
+  const id = mediaIdOf(key);
+  const isOpen = Projects.current === project && !session.replaced.has(id);
+  const now = (isOpen && Media.get(id)?.file) || currentFile(record.blob);
+  return now.size === record.size ? now : record.blob;
+}
+
+// The user may now remove the originals, and open another project before the library has copied them.
+App.on("project:saved", () => {
+  for (const one of pendingFiles(Projects.current)) one.record.blob = sourceOf(one);
+});
+
+/**
  * Returns a project's media files. As long as a file waits to be copied into the library, the original file is
  * returned. If the original can't be read but the library already contains the whole file, the library's copy is
  * returned.
  */
 export async function filesOf(id: string, keys: readonly string[]): Promise<Map<string, LibraryMediaRecord>> {
   const files = await projectStorage.files(id, keys);
-  for (const { key, record } of pendingFiles(id)) {
+  for (const one of pendingFiles(id)) {
+    const { key, record } = one;
     const copy = files.get(key);
     if (!keys.includes(key)) continue;
-    if (copy?.size === record.size && !(await readable(record.blob)) && (await isWhole(copy.blob))) continue;
-    files.set(key, record);
+    const original = sourceOf(one);
+    if (copy?.size === record.size && !(await readable(original)) && (await isWhole(copy.blob))) continue;
+    files.set(key, { ...record, blob: original });
   }
   return files;
 }
@@ -109,17 +127,6 @@ async function makeRoom(size: number): Promise<boolean> {
   return hasRoom(size);
 }
 
-/**
- * Returns the file from which a medium is copied into the library. `record.blob` may be outdated, for example because
- * the user has saved the project to a file, from which its media are read now. So the medium's present file is
- * preferred.
- */
-function sourceOf({ project, key, record }: PendingFile): Blob {
-  const id = mediaIdOf(key);
-  const now = Projects.current === project && !session.replaced.has(id) ? Media.get(id)?.file : undefined;
-  return now?.size === record.size ? now : record.blob;
-}
-
 async function fail(one: PendingFile, error: unknown): Promise<void> {
   if (!one.fault) console.warn("[Thư viện dự án]", one.name, error);
   one.fault = (await readable(sourceOf(one))) ? "other" : "lost";
@@ -129,8 +136,8 @@ async function fail(one: PendingFile, error: unknown): Promise<void> {
 }
 
 /** Throws if a copy has ended early, because its original was emptied or removed meanwhile. */
-async function requireWhole(project: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void> {
-  for (const { blob } of (await projectStorage.files(project, [...files.keys()])).values())
+async function requireWhole(project: string, keys: readonly string[]): Promise<void> {
+  for (const { blob } of (await projectStorage.files(project, keys)).values())
     if (!(await isWhole(blob))) throw new DOMException("", "NotReadableError");
 }
 
@@ -138,33 +145,26 @@ async function requireWhole(project: string, files: ReadonlyMap<string, LibraryM
  * Copies files into the library. Saving the project to a file interrupts the copying, because media may be read from
  * this file. The copying then starts again from the new file.
  */
-async function copyFiles(project: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void> {
+async function copyFiles(project: string, group: readonly PendingFile[]): Promise<void> {
   await mayRead();
   const signal = replacementSignal();
-  const currentFiles = [...files].map(
-    ([key, record]) => [key, { ...record, blob: currentFile(record.blob) }] as const,
-  );
+  const files = new Map(group.map((one) => [one.key, { ...one.record, blob: sourceOf(one) }]));
   try {
-    await projectStorage.add(project, new Map(currentFiles), signal);
-    await requireWhole(project, files);
+    await projectStorage.add(project, files, signal);
+    await requireWhole(project, [...files.keys()]);
   } catch (error) {
     if (!signal.aborted) throw error;
-    await copyFiles(project, files);
+    await copyFiles(project, group);
   }
 }
 
 async function copy(group: readonly PendingFile[]): Promise<void> {
   const [{ project }] = group as [PendingFile];
-  const files = new Map<string, LibraryMediaRecord>();
-  const sent: PendingFile[] = [];
-  const sources = group.map(sourceOf);
-  const isReadable = await areReadable(sources);
-  for (const [i, one] of group.entries()) {
+  const isReadable = await areReadable(group.map(sourceOf));
+  const sent = group.filter((_, i) => isReadable[i]);
+  for (const one of group) {
     one.nextAt = 0;
-    if (isReadable[i]) {
-      files.set(one.key, { ...one.record, blob: sources[i]! });
-      sent.push(one);
-    } else await fail(one, new DOMException("", "NotReadableError"));
+    if (!sent.includes(one)) await fail(one, new DOMException("", "NotReadableError"));
   }
   if (!sent.length) return;
   try {
@@ -172,9 +172,9 @@ async function copy(group: readonly PendingFile[]): Promise<void> {
     for (const one of sent) one.fault = undefined;
     App.emit("projects:copying");
     for (const one of sent) one.nextAt = performance.now() + RETRY_MS * (++one.attempts) ** 2;
-    await copyFiles(project, files);
+    await copyFiles(project, sent);
     for (const one of sent) if (pending.get(one.key) === one) pending.delete(one.key);
-    App.emit("projects:arrived", { project, keys: [...files.keys()] });
+    App.emit("projects:arrived", { project, keys: sent.map(({ key }) => key) });
   } catch (error) {
     for (const one of sent) await fail(one, error);
   }

@@ -282,6 +282,41 @@ test("a film on its way makes room for saving, and comes out of the new file", a
   adding.mockRestore();
 });
 
+test("films whose originals are removed after a save come out of the project file, also when another project is open", async () => {
+  for (const name of ["một.mp4", "hai.mp4"]) {
+    await onDisk(name, new Blob([await clipFile(), new Uint8Array(9e6)]));
+    await addMedium(await (await folder.getFileHandle(name)).getFile());
+  }
+  App.markDirty();
+  let go = () => {};
+  const held = new Promise<void>((done) => {
+    go = done;
+  });
+  const { add } = projectStorage;
+  const adding = vi.spyOn(projectStorage, "add");
+  adding.mockImplementation(async (id, files, signal) => {
+    await held;
+    signal?.throwIfAborted();
+    await add(id, files, signal);
+  });
+  await Projects.saveDocument();
+  const id = Projects.current!;
+  // A project that is opened again has new objects for the same files.
+  expect([await Projects.create(), await Projects.open(id)]).toEqual([true, true]);
+  await onDisk("a.kivrel", "");
+  ProjectFile.handle = await folder.getFileHandle("a.kivrel");
+  expect(await ProjectFile.save()).toBe(true);
+  await Projects.create();
+  for (const name of ["một.mp4", "hai.mp4"]) await folder.removeEntry(name);
+  expect(await Projects.open(id)).toBe(true);
+  expect(Media.list().map(({ missing }) => missing)).toEqual([false, false]);
+  await Projects.create();
+  go();
+  await Projects.untilAllCopied();
+  expect(await projectStorage.files(id, [`${id}|m1`, `${id}|m2`])).toHaveProperty("size", 2);
+  adding.mockRestore();
+});
+
 test("a copy that ends short, because its film was emptied meanwhile, doesn't count, and is made anew", async () => {
   await addMedium(new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" }));
   App.markDirty();
