@@ -9,7 +9,7 @@ import type { ProjectsApi } from "../../core/ports";
 import { mayRead, replacementSignal } from "../../engine/exchange";
 import { Media } from "../../engine/media/api";
 import { areReadable, isWhole, readable } from "../../engine/media/damage";
-import { currentFile } from "../../engine/media/moved";
+import { currentFile, movedFiles, originals } from "../../engine/media/moved";
 import { Zip } from "../../engine/zip/api";
 import { fileOf } from "../file/on-disk";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
@@ -87,19 +87,30 @@ export const sizeOf = (files: readonly PendingFile[]): number =>
   files.reduce((sum, { record }) => sum + record.size, 0);
 
 /**
- * Returns the file from which the content of a medium can be read now. `record.blob` may be outdated: once the user has
- * saved the project to a file, its media are read from this file, and the original may be gone.
+ * Returns the file from which the project reads a medium now. Once the user has saved the project, this is the project
+ * file, and the original (`record.blob`) may be gone.
  */
-function sourceOf({ project, key, record }: PendingFile): Blob {
+function presentFile({ project, key, record }: PendingFile): Blob {
   const id = mediaIdOf(key);
   const isOpen = Projects.current === project && !session.replaced.has(id);
   const now = (isOpen && Media.get(id)?.file) || currentFile(record.blob);
   return now.size === record.size ? now : record.blob;
 }
 
+/** Returns the file to copy: the original as long as it is there, because saves don't interrupt its copying. */
+async function sourceOf(one: PendingFile): Promise<Blob> {
+  const { blob } = one.record;
+  const now = presentFile(one);
+  return now !== blob && originals.has(blob) && (await readable(blob)) ? blob : now;
+}
+
 // The user may now remove the originals, and open another project before the library has copied them.
 App.on("project:saved", () => {
-  for (const one of pendingFiles(Projects.current)) one.record.blob = sourceOf(one);
+  for (const one of pendingFiles(Projects.current)) {
+    const { blob } = one.record;
+    const now = presentFile(one);
+    if (currentFile(now) !== currentFile(blob)) movedFiles.set(blob, now);
+  }
 });
 
 /**
@@ -113,7 +124,8 @@ export async function filesOf(id: string, keys: readonly string[]): Promise<Map<
     const { key, record } = one;
     const copy = files.get(key);
     if (!keys.includes(key)) continue;
-    const original = sourceOf(one);
+    const now = presentFile(one);
+    const original = (await readable(now)) ? now : record.blob;
     if (copy?.size === record.size && !(await readable(original)) && (await isWhole(copy.blob))) continue;
     files.set(key, { ...record, blob: original });
   }
@@ -129,7 +141,7 @@ async function makeRoom(size: number): Promise<boolean> {
 
 async function fail(one: PendingFile, error: unknown): Promise<void> {
   if (!one.fault) console.warn("[Thư viện dự án]", one.name, error);
-  one.fault = (await readable(sourceOf(one))) ? "other" : "lost";
+  one.fault = (await readable(await sourceOf(one))) ? "other" : "lost";
   one.error = error;
   if (one.fault === "lost") one.nextAt = 0;
   if (!(await isNamed(one))) pending.delete(one.key);
@@ -142,25 +154,28 @@ async function requireWhole(project: string, keys: readonly string[]): Promise<v
 }
 
 /**
- * Copies files into the library. Saving the project to a file interrupts the copying, because media may be read from
- * this file. The copying then starts again from the new file.
+ * Copies files into the library. Saving the project to a file interrupts the copying of media that may be read from this
+ * file. The copying then starts again from the new file, as it does from the project file if an original is removed.
  */
 async function copyFiles(project: string, group: readonly PendingFile[]): Promise<void> {
   await mayRead();
   const signal = replacementSignal();
-  const files = new Map(group.map((one) => [one.key, { ...one.record, blob: sourceOf(one) }]));
+  const sources = await Promise.all(group.map(sourceOf));
+  const files = new Map(group.map(({ key, record }, i) => [key, { ...record, blob: sources[i]! }]));
+  const mayStayOpen = sources.every((source) => originals.has(source));
   try {
-    await projectStorage.add(project, files, signal);
+    await projectStorage.add(project, files, mayStayOpen ? undefined : signal);
     await requireWhole(project, [...files.keys()]);
   } catch (error) {
-    if (!signal.aborted) throw error;
+    const next = await Promise.all(group.map(sourceOf));
+    if (!signal.aborted && next.every((source, i) => source === sources[i])) throw error;
     await copyFiles(project, group);
   }
 }
 
 async function copy(group: readonly PendingFile[]): Promise<void> {
   const [{ project }] = group as [PendingFile];
-  const isReadable = await areReadable(group.map(sourceOf));
+  const isReadable = await areReadable(await Promise.all(group.map(sourceOf)));
   const sent = group.filter((_, i) => isReadable[i]);
   for (const one of group) {
     one.nextAt = 0;
@@ -289,7 +304,8 @@ export async function untilCopied(project: string | null): Promise<boolean> {
  * Call this before the files of a project are deleted or replaced. Other projects may still be copying films from them,
  * for example after a paste. Waits until these films are copied. Returns false if one of them can't be copied.
  *
- * Films that both projects contain are recognised by their size.
+ * Films that both projects contain are recognised by their size. Films that are still read from their originals don't
+ * matter.
  */
 export async function untilOthersHave(
   id: string | null,
@@ -297,7 +313,8 @@ export async function untilOthersHave(
   signal?: AbortSignal,
 ): Promise<boolean> {
   const contained = new Set(sizes);
-  const isAwaited = ({ project, record }: PendingFile) => project !== id && contained.has(record.size);
+  const isAwaited = (one: PendingFile) =>
+    one.project !== id && contained.has(one.record.size) && !originals.has(presentFile(one));
   await untilTried(isAwaited, signal);
   // What can't be read any more isn't in these files.
   return !pendingFiles().some((one) => isAwaited(one) && one.fault !== "lost");
