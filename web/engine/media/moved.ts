@@ -9,3 +9,6 @@ export function currentFile(file: Blob): Blob {
   const next = movedFiles.get(file);
   return next ? currentFile(next) : file;
 }
+
+/** Files that the user has imported. They aren't part of a project file, so saving a project never replaces them. */
+export const originals = new WeakSet<Blob>();

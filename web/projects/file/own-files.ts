@@ -1,10 +1,11 @@
 /**
  * Knows the files on the user's disk that belong to the open project, and decides which name the dialog for saving
- * proposes. Browsers empty a file as soon as the user chooses it in this dialog. So an existing file is proposed only if
- * nobody loses anything by that.
+ * proposes. An existing file is proposed only if nobody loses anything when the save replaces it.
  */
 import { App } from "../../core/app";
 import { util } from "../../core/util";
+import { Media } from "../../engine/media/api";
+import { SaveTarget } from "../../shell/files/api";
 import { freeName, isSameFileName } from "../../shell/files/free-name";
 import { ProjectFile, type ProjectTarget } from "./api";
 import { forgetContent, stateOf } from "./on-disk";
@@ -41,10 +42,15 @@ export function giveUp(target: ProjectTarget): void {
 /** Returns the file of the open project that was given up last, if any. */
 export const givenUpFile = (): ProjectTarget | null => ownFiles().givenUp;
 
-/** Whether nobody loses anything if the file is emptied now. */
+/**
+ * Whether nobody loses anything if the project's last file is replaced. Browsers empty it as soon as the user chooses it,
+ * so the library must contain everything. The desktop window replaces it only by a finished file with all present media.
+ */
 async function isExpendable(target: ProjectTarget): Promise<boolean> {
   const state = await stateOf(target);
-  return state === "gone" || (state === "same" && App.Projects?.isComplete?.() === true);
+  if (state !== "same") return state === "gone";
+  if (SaveTarget.native()) return !Media.list().some(({ missing }) => missing);
+  return App.Projects?.isComplete?.() === true;
 }
 
 /**

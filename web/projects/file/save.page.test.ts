@@ -377,12 +377,13 @@ test("an export takes lost media from elsewhere, and names those that are lost f
 });
 
 test("the desktop host writes to the path without waiting for the library, and the media are then read from the new file", async () => {
-  App.Projects = { untilAllCopied: () => new Promise(() => {}) } as never;
+  App.Projects = { untilAllCopied: () => new Promise(() => {}), isComplete: () => false } as never;
   await addMedium(await onDisk("clip.mp4", await clipFile()));
   const chunks: Blob[] = [];
   let lying: Promise<File>;
+  const saveDialog = vi.fn(async (_options: object) => ({ canceled: false, filePath: "/nhà/phim.kivrel" }));
   const svlNative = {
-    saveDialog: async () => ({ canceled: false, filePath: "/nhà/phim.kivrel" }),
+    saveDialog,
     writeFile: async (_path: string, chunk: Blob) => chunks.push(chunk),
     fileAt: () => {
       if (chunks.length) lying = onDisk("trên đĩa", new Blob(chunks.splice(0)));
@@ -394,6 +395,9 @@ test("the desktop host writes to the path without waiting for the library, and t
     expect([await ProjectFile.save(), await readable("m1")]).toEqual([true, "ftyp"]);
   }
   expect(ProjectFile.handle).toMatchObject({ native: true, path: "/nhà/phim.kivrel" });
+  // The dialog proposes the project's own file again, although the library doesn't have its film yet.
+  expect(await ProjectFile.save(true)).toBe(true);
+  expect(saveDialog).toHaveBeenLastCalledWith(expect.objectContaining({ defaultPath: "/nhà/phim.kivrel" }));
   App.Projects = undefined as never;
   vi.unstubAllGlobals();
 });

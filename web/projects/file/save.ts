@@ -78,7 +78,7 @@ async function chooseTarget(
   return target === "cancel" ? null : { target, name: target?.name || name };
 }
 
-const COPYING_FROM = "Đợi thư viện chép xong media của dự án khác từ tệp này...";
+const COPYING_FROM = "Đợi thư viện chép media của dự án khác...";
 
 /**
  * Waits if the library is still copying films of another project from the file that the save replaces. Returns false if

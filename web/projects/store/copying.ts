@@ -9,7 +9,7 @@ import type { ProjectsApi } from "../../core/ports";
 import { mayRead, replacementSignal } from "../../engine/exchange";
 import { Media } from "../../engine/media/api";
 import { areReadable, isWhole, readable } from "../../engine/media/damage";
-import { currentFile } from "../../engine/media/moved";
+import { currentFile, movedFiles, originals } from "../../engine/media/moved";
 import { Zip } from "../../engine/zip/api";
 import { fileOf } from "../file/on-disk";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
@@ -87,17 +87,47 @@ export const sizeOf = (files: readonly PendingFile[]): number =>
   files.reduce((sum, { record }) => sum + record.size, 0);
 
 /**
+ * Returns the file from which the project reads a medium now. Once the user has saved the project, this is the project
+ * file, and the original (`record.blob`) may be gone.
+ */
+function presentFile({ project, key, record }: PendingFile): Blob {
+  const id = mediaIdOf(key);
+  const isOpen = Projects.current === project && !session.replaced.has(id);
+  const now = (isOpen && Media.get(id)?.file) || currentFile(record.blob);
+  return now.size === record.size ? now : record.blob;
+}
+
+/** Returns the file to copy: the original as long as it is there, because saves don't interrupt its copying. */
+async function sourceOf(one: PendingFile): Promise<Blob> {
+  const { blob } = one.record;
+  const now = presentFile(one);
+  return now !== blob && originals.has(blob) && (await readable(blob)) ? blob : now;
+}
+
+// The user may now remove the originals, and open another project before the library has copied them.
+App.on("project:saved", () => {
+  for (const one of pendingFiles(Projects.current)) {
+    const { blob } = one.record;
+    const now = presentFile(one);
+    if (currentFile(now) !== currentFile(blob)) movedFiles.set(blob, now);
+  }
+});
+
+/**
  * Returns a project's media files. As long as a file waits to be copied into the library, the original file is
  * returned. If the original can't be read but the library already contains the whole file, the library's copy is
  * returned.
  */
 export async function filesOf(id: string, keys: readonly string[]): Promise<Map<string, LibraryMediaRecord>> {
   const files = await projectStorage.files(id, keys);
-  for (const { key, record } of pendingFiles(id)) {
+  for (const one of pendingFiles(id)) {
+    const { key, record } = one;
     const copy = files.get(key);
     if (!keys.includes(key)) continue;
-    if (copy?.size === record.size && !(await readable(record.blob)) && (await isWhole(copy.blob))) continue;
-    files.set(key, record);
+    const now = presentFile(one);
+    const original = (await readable(now)) ? now : record.blob;
+    if (copy?.size === record.size && !(await readable(original)) && (await isWhole(copy.blob))) continue;
+    files.set(key, { ...record, blob: original });
   }
   return files;
 }
@@ -109,62 +139,47 @@ async function makeRoom(size: number): Promise<boolean> {
   return hasRoom(size);
 }
 
-/**
- * Returns the file from which a medium is copied into the library. `record.blob` may be outdated, for example because
- * the user has saved the project to a file, from which its media are read now. So the medium's present file is
- * preferred.
- */
-function sourceOf({ project, key, record }: PendingFile): Blob {
-  const id = mediaIdOf(key);
-  const now = Projects.current === project && !session.replaced.has(id) ? Media.get(id)?.file : undefined;
-  return now?.size === record.size ? now : record.blob;
-}
-
 async function fail(one: PendingFile, error: unknown): Promise<void> {
   if (!one.fault) console.warn("[Thư viện dự án]", one.name, error);
-  one.fault = (await readable(sourceOf(one))) ? "other" : "lost";
+  one.fault = (await readable(await sourceOf(one))) ? "other" : "lost";
   one.error = error;
   if (one.fault === "lost") one.nextAt = 0;
   if (!(await isNamed(one))) pending.delete(one.key);
 }
 
 /** Throws if a copy has ended early, because its original was emptied or removed meanwhile. */
-async function requireWhole(project: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void> {
-  for (const { blob } of (await projectStorage.files(project, [...files.keys()])).values())
+async function requireWhole(project: string, keys: readonly string[]): Promise<void> {
+  for (const { blob } of (await projectStorage.files(project, keys)).values())
     if (!(await isWhole(blob))) throw new DOMException("", "NotReadableError");
 }
 
 /**
- * Copies files into the library. Saving the project to a file interrupts the copying, because media may be read from
- * this file. The copying then starts again from the new file.
+ * Copies files into the library. Saving the project to a file interrupts the copying of media that may be read from this
+ * file. The copying then starts again from the new file, as it does from the project file if an original is removed.
  */
-async function copyFiles(project: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void> {
+async function copyFiles(project: string, group: readonly PendingFile[]): Promise<void> {
   await mayRead();
   const signal = replacementSignal();
-  const currentFiles = [...files].map(
-    ([key, record]) => [key, { ...record, blob: currentFile(record.blob) }] as const,
-  );
+  const sources = await Promise.all(group.map(sourceOf));
+  const files = new Map(group.map(({ key, record }, i) => [key, { ...record, blob: sources[i]! }]));
+  const mayStayOpen = sources.every((source) => originals.has(source));
   try {
-    await projectStorage.add(project, new Map(currentFiles), signal);
-    await requireWhole(project, files);
+    await projectStorage.add(project, files, mayStayOpen ? undefined : signal);
+    await requireWhole(project, [...files.keys()]);
   } catch (error) {
-    if (!signal.aborted) throw error;
-    await copyFiles(project, files);
+    const next = await Promise.all(group.map(sourceOf));
+    if (!signal.aborted && next.every((source, i) => source === sources[i])) throw error;
+    await copyFiles(project, group);
   }
 }
 
 async function copy(group: readonly PendingFile[]): Promise<void> {
   const [{ project }] = group as [PendingFile];
-  const files = new Map<string, LibraryMediaRecord>();
-  const sent: PendingFile[] = [];
-  const sources = group.map(sourceOf);
-  const isReadable = await areReadable(sources);
-  for (const [i, one] of group.entries()) {
+  const isReadable = await areReadable(await Promise.all(group.map(sourceOf)));
+  const sent = group.filter((_, i) => isReadable[i]);
+  for (const one of group) {
     one.nextAt = 0;
-    if (isReadable[i]) {
-      files.set(one.key, { ...one.record, blob: sources[i]! });
-      sent.push(one);
-    } else await fail(one, new DOMException("", "NotReadableError"));
+    if (!sent.includes(one)) await fail(one, new DOMException("", "NotReadableError"));
   }
   if (!sent.length) return;
   try {
@@ -172,9 +187,9 @@ async function copy(group: readonly PendingFile[]): Promise<void> {
     for (const one of sent) one.fault = undefined;
     App.emit("projects:copying");
     for (const one of sent) one.nextAt = performance.now() + RETRY_MS * (++one.attempts) ** 2;
-    await copyFiles(project, files);
+    await copyFiles(project, sent);
     for (const one of sent) if (pending.get(one.key) === one) pending.delete(one.key);
-    App.emit("projects:arrived", { project, keys: [...files.keys()] });
+    App.emit("projects:arrived", { project, keys: sent.map(({ key }) => key) });
   } catch (error) {
     for (const one of sent) await fail(one, error);
   }
@@ -289,7 +304,8 @@ export async function untilCopied(project: string | null): Promise<boolean> {
  * Call this before the files of a project are deleted or replaced. Other projects may still be copying films from them,
  * for example after a paste. Waits until these films are copied. Returns false if one of them can't be copied.
  *
- * Films that both projects contain are recognised by their size.
+ * Films that both projects contain are recognised by their size. Films that are still read from their originals don't
+ * matter.
  */
 export async function untilOthersHave(
   id: string | null,
@@ -297,7 +313,8 @@ export async function untilOthersHave(
   signal?: AbortSignal,
 ): Promise<boolean> {
   const contained = new Set(sizes);
-  const isAwaited = ({ project, record }: PendingFile) => project !== id && contained.has(record.size);
+  const isAwaited = (one: PendingFile) =>
+    one.project !== id && contained.has(one.record.size) && !originals.has(presentFile(one));
   await untilTried(isAwaited, signal);
   // What can't be read any more isn't in these files.
   return !pendingFiles().some((one) => isAwaited(one) && one.fault !== "lost");

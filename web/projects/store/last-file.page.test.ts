@@ -12,8 +12,8 @@ const { Project, ProjectFile } = App;
 Object.defineProperty(navigator, "webdriver", { get: () => false });
 
 /** A project that is stored in the library and was saved to this file. */
-async function savedProject(name: string): Promise<string> {
-  await Projects.create();
+async function savedProject(name: string, isNew = true): Promise<string> {
+  if (isNew) await Projects.create();
   App.edit("Chữ", () => Project.addLayer("text"));
   choose(name);
   expect(await ProjectFile.save()).toBe(true);
@@ -66,6 +66,22 @@ test("the file of a deleted project is not proposed, also under a name that mean
   expect((await proposal())[0]).toBe(`${name} (bản sao).kivrel`);
 });
 
+test("a film that the library had not copied when the program ended comes from the project's file", async () => {
+  await addMedium(new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" }));
+  const id = await savedProject("phim.kivrel", false);
+  const key = `${id}|m1`;
+  await Projects.create();
+  const { files } = projectStorage;
+  const reading = vi.spyOn(projectStorage, "files").mockResolvedValue(new Map());
+  await Projects.open(id);
+  reading.mockRestore();
+  expect([App.Media.get("m1")!.missing, App.state.dirty]).toEqual([false, true]);
+  const adding = vi.spyOn(projectStorage, "add");
+  expect([await Projects.save(), adding.mock.calls.length]).toEqual([true, 1]);
+  expect((await files(id, [key])).get(key)!.size).toBeGreaterThan(9e6);
+  adding.mockRestore();
+});
+
 /** Opens a project file as from the browser's dialog, or as a dropped file without a handle. */
 async function openFrom(name: string, hasHandle = true): Promise<void> {
   const handle = await folder.getFileHandle(name);
@@ -101,6 +117,8 @@ test.each<[string, string, (id: string) => Promise<unknown>]>([
     async (id) => {
       await Projects.create();
       vi.spyOn(projectStorage, "files").mockResolvedValue(new Map());
+      // The browser doesn't let the page read the project's file yet, which still contains the film.
+      vi.spyOn(Projects, "lastFile").mockResolvedValueOnce(null);
       await Projects.open(id);
       document.querySelector<HTMLElement>(".dlg-foot .btn")!.click();
     },

@@ -4,10 +4,12 @@ import type { MediaItem } from "../../core/records";
 import { Media } from "../../engine/media/api";
 import { areReadable, isWhole } from "../../engine/media/damage";
 import { isEndlessPicture } from "../../engine/svg/check";
+import { Zip } from "../../engine/zip/api";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
-import { hasFailedLayers } from "../file/sources";
-import { Projects } from "./api";
+import { fileOf, stateOf } from "../file/on-disk";
+import { hasFailedLayers, noteParts } from "../file/sources";
+import { type LibraryProjectMeta, Projects } from "./api";
 import { pendingFiles } from "./copying";
 import { session } from "./session";
 import { projectStorage } from "./shelf";
@@ -22,6 +24,32 @@ export async function linkCopies(items: readonly MediaItem[]): Promise<void> {
   const recovered = await Projects.recoverMedia(items.filter((_, i) => !isReadable[i]).map(({ id }) => id));
   for (const id of recovered) Project.reinitMedia(id);
   if (recovered.length) App.emit("media:changed");
+}
+
+/**
+ * The program may have ended before the library had copied a film. If the project was saved to a file before, and nobody
+ * has changed this file since, the film is read from there, and copied with the next save.
+ */
+export async function linkToLastFile({ assets = {}, msize = {}, id: project }: LibraryProjectMeta) {
+  const lost = Media.list().filter(({ id, missing }) => missing && assets[id]);
+  const target = lost.length ? await Projects.lastFile() : null;
+  if (!target || (await stateOf(target)) !== "same") return;
+  const archive = await fileOf(target)
+    .then(Zip.read)
+    .catch(() => null);
+  for (const item of lost) {
+    const { id } = item;
+    const asset = assets[id]!;
+    if (!archive || archive.entries.get(asset)?.size !== msize[mediaKey(project, id)]) continue;
+    const film = archive.blob(asset, Media.mimeOf(asset, item.kind));
+    if (await isEndlessPicture(film, film.type)) continue;
+    Media.rebind(id, film, film.type);
+    noteParts([item]);
+    session.replaced.add(id);
+    Project.reinitMedia(id);
+    App.markDirty();
+  }
+  App.emit("media:changed");
 }
 
 App.on("projects:arrived", async ({ project, keys }) => {

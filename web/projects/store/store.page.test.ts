@@ -270,6 +270,8 @@ test("while a film is copied, what is done meanwhile is stored, and the project 
 test("a film on its way makes room for saving, and comes out of the new file", async () => {
   const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
   await addMedium(film);
+  // The film is read from a project file.
+  Media.rebind("m1", film);
   App.markDirty();
   const adding = vi.spyOn(projectStorage, "add").mockImplementationOnce((_id, _files, signal) => {
     return new Promise((_, fail) => signal!.addEventListener("abort", () => fail(signal!.reason)));
@@ -279,6 +281,77 @@ test("a film on its way makes room for saving, and comes out of the new file", a
   await replaceMediaFile(async () => Media.rebind("m1", film.slice()));
   expect([await Projects.save(), await storedMedia()]).toEqual([true, ["m1"]]);
   expect(adding.mock.calls[1]![1].get(`${Projects.current}|m1`)!.blob).toBe(Media.get("m1")!.file);
+  adding.mockRestore();
+});
+
+test("saves don't interrupt the copying of a film that the user has imported", async () => {
+  const film = await onDisk("phim.mp4", new Blob([await clipFile(), new Uint8Array(9e6)]));
+  await addMedium(film);
+  App.markDirty();
+  let go = () => {};
+  const adding = vi.spyOn(projectStorage, "add").mockImplementationOnce((_id, _files, signal) => {
+    return new Promise((done, fail) => {
+      go = done;
+      signal?.addEventListener("abort", () => fail(signal.reason));
+    });
+  });
+  await Projects.saveDocument();
+  await onDisk("a.kivrel", "");
+  ProjectFile.handle = await folder.getFileHandle("a.kivrel");
+  for (let i = 0; i < 2; i++) expect(await ProjectFile.save()).toBe(true);
+  go();
+  expect([await Projects.save(), adding.mock.calls.length]).toEqual([true, 1]);
+  adding.mockRestore();
+});
+
+test("if a film's original is removed while it is copied, the copy is made from the project file", async () => {
+  await addMedium(await onDisk("phim.mp4", new Blob([await clipFile(), new Uint8Array(9e6)])));
+  App.markDirty();
+  const adding = vi.spyOn(projectStorage, "add").mockRejectedValueOnce(new Error("bận"));
+  await onDisk("a.kivrel", "");
+  ProjectFile.handle = await folder.getFileHandle("a.kivrel");
+  expect([await Projects.save(), await ProjectFile.save()]).toEqual([false, true]);
+  adding.mockImplementationOnce(async () => {
+    await folder.removeEntry("phim.mp4");
+    throw new DOMException("", "NotReadableError");
+  });
+  const later = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 1e6);
+  expect([await Projects.save(), await storedMedia()]).toEqual([true, ["m1"]]);
+  for (const spy of [adding, later]) spy.mockRestore();
+});
+
+test("films whose originals are removed after a save come out of the project file, also when another project is open", async () => {
+  for (const name of ["một.mp4", "hai.mp4"]) {
+    await onDisk(name, new Blob([await clipFile(), new Uint8Array(9e6)]));
+    await addMedium(await (await folder.getFileHandle(name)).getFile());
+  }
+  App.markDirty();
+  let go = () => {};
+  const held = new Promise<void>((done) => {
+    go = done;
+  });
+  const { add } = projectStorage;
+  const adding = vi.spyOn(projectStorage, "add");
+  adding.mockImplementation(async (id, files, signal) => {
+    await held;
+    signal?.throwIfAborted();
+    await add(id, files, signal);
+  });
+  await Projects.saveDocument();
+  const id = Projects.current!;
+  // A project that is opened again has new objects for the same files.
+  expect([await Projects.create(), await Projects.open(id)]).toEqual([true, true]);
+  await onDisk("a.kivrel", "");
+  ProjectFile.handle = await folder.getFileHandle("a.kivrel");
+  expect(await ProjectFile.save()).toBe(true);
+  await Projects.create();
+  for (const name of ["một.mp4", "hai.mp4"]) await folder.removeEntry(name);
+  expect(await Projects.open(id)).toBe(true);
+  expect(Media.list().map(({ missing }) => missing)).toEqual([false, false]);
+  await Projects.create();
+  go();
+  await Projects.untilAllCopied();
+  expect(await projectStorage.files(id, [`${id}|m1`, `${id}|m2`])).toHaveProperty("size", 2);
   adding.mockRestore();
 });
 
@@ -583,6 +656,8 @@ test("a project is deleted once others have the films that they are taking over 
   const first = Projects.current!;
   await Projects.create();
   await addMedium(film);
+  // A pasted film is no file of the user's own.
+  Media.rebind("m1", film);
   let arrive: (() => void) | undefined;
   const { add } = projectStorage;
   const adding = vi.spyOn(projectStorage, "add").mockImplementation(async (...args) => {
@@ -599,6 +674,28 @@ test("a project is deleted once others have the films that they are taking over 
   expect(await Projects.get(first)).toBeDefined();
   arrive!();
   expect([await removed, await Projects.get(first), App.state.dirty]).toEqual([true, undefined, false]);
+  adding.mockRestore();
+});
+
+test("a project is deleted at once while another one takes over the same film from the user's own file", async () => {
+  const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
+  await addMedium(film);
+  App.markDirty();
+  await Projects.save();
+  const first = Projects.current!;
+  await Projects.create();
+  await addMedium(film);
+  App.markDirty();
+  let arrive = () => {};
+  const adding = vi.spyOn(projectStorage, "add").mockReturnValueOnce(
+    new Promise((done) => {
+      arrive = done;
+    }),
+  );
+  await Projects.saveDocument();
+  expect([await Projects.remove(first), Projects.isCopying()]).toEqual([true, true]);
+  arrive();
+  await Projects.untilAllCopied();
   adding.mockRestore();
 });
 
