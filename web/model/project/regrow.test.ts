@@ -1,0 +1,279 @@
+import { beforeEach, expect, test } from "vitest";
+import { App } from "../../core/app";
+import type { Layer } from "../../core/records";
+import { clip } from "../test-kit";
+import { Project } from "./api";
+import { savedComp } from "./format/save";
+import { compOf, dragEdges, nest, spans } from "./test-kit";
+
+beforeEach(() => Project.newProject());
+
+test("what a cut has shortened grows again with its clip, at any depth, but not beyond its old length", () => {
+  const host = nest("Cảnh", () => {
+    clip({ name: "qua", start: 1, dur: 6, fadeIn: 1, fadeOut: 2 });
+    nest("Trong", () => clip({ name: "a", dur: 9 }), { start: 1, dur: 8 });
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  dragEdges(host, 0, 3.5);
+  dragEdges(second, 3.5, 10);
+  expect(spans(second)).toEqual(["qua 3.5+3.5 from 2.5", "Trong 3.5+5.5 from 2.5"]);
+  expect(spans(compOf(second).layers[1]!)).toEqual(["a 2.5+6.5 from 2.5"]);
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  dragEdges(host, 0, 5);
+  expect(spans(host)).toEqual(["qua 1+4 from 0", "Trong 1+4 from 0"]);
+  dragEdges(host, 0, 10);
+  expect([spans(host), spans(compOf(host).layers[1]!)]).toEqual([
+    ["qua 1+6 from 0", "Trong 1+8 from 0"],
+    ["a 0+8 from 0"],
+  ]);
+  expect(compOf(host).layers[0]).toMatchObject({ fadeIn: 1, fadeOut: 2 });
+});
+
+test("a clip that takes over time from the part behind the cut also shows what began there", () => {
+  const host = nest("Cảnh", () => {
+    const body = clip({ name: "thân", dur: 9 });
+    clip({ name: "mũ", start: 5, dur: 2, parent: body.id });
+    clip({ name: "xa", start: 8, dur: 1 });
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  App.edit("Dời", () => {
+    Object.assign(second, { start: 6, srcOffset: 6, dur: 4 });
+    host.dur = 6;
+  });
+  expect(spans(host).sort()).toEqual(["mũ 5+2 from 0", "thân 0+6 from 0"]);
+  const [body, hat] = ["thân", "mũ"].map((name) => compOf(host).layers.find((one) => one.name === name)!);
+  expect(hat!.parent).toBe(body!.id);
+  expect(spans(second)).toHaveLength(3);
+});
+
+test("what was shortened by hand in a cut composition stays so", () => {
+  const host = nest("Cảnh", () => clip({ name: "a", dur: 9 }));
+  App.Tracks.normalizeAll();
+  App.edit("Chia", () => Project.split(host, 4));
+  compOf(host).layers[0]!.dur = 3;
+  dragEdges(host, 0, 6);
+  expect(spans(host)).toEqual(["a 0+3 from 0"]);
+});
+
+test("what lay behind the cut comes back inside a nested scene too, also after the other part was deleted", () => {
+  const host = nest("Ngoài", () => {
+    nest("Cảnh", () => {
+      clip({ name: "thân", dur: 10 });
+      clip({ name: "mũ", start: 5, dur: 2 });
+      clip({ name: "xa", start: 8, dur: 1 });
+    });
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  const inside = () => spans(compOf(host).layers[0]!).sort();
+  dragEdges(second, 7.5, 10);
+  dragEdges(host, 0, 7.5);
+  expect(inside()).toEqual(["mũ 5+2 from 0", "thân 0+7.5 from 0"]);
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  dragEdges(host, 0, 10);
+  expect(inside()).toEqual(["mũ 5+2 from 0", "thân 0+10 from 0", "xa 8+1 from 0"]);
+});
+
+/** Creates a scene and cuts it at 4 s. Returns both parts. */
+function cutScene(): [Layer, Layer] {
+  const host = nest("Cảnh", () => {
+    for (const name of ["nhà", "cây"]) clip({ name, dur: 10 });
+    clip({ name: "trời", start: 5, dur: 5 });
+    clip({ name: "gà", dur: 2 });
+  });
+  App.Tracks.normalizeAll();
+  return [host, App.edit("Chia", () => Project.split(host, 4))!];
+}
+
+const inside = (layer: Layer, work: () => void) =>
+  App.edit("Sửa", () => Project.withComp(layer.data.compId!, work));
+const remove = (...names: string[]) =>
+  Project.removeLayers(App.project.layers.filter(({ name }) => names.includes(name)).map(({ id }) => id));
+
+test("when a cut is moved, each part keeps what the user has deleted and added there", () => {
+  const [host, second] = cutScene();
+  inside(host, () => remove("gà"));
+  inside(host, () => remove("cây"));
+  inside(second, () => clip({ name: "tên", start: 4, dur: 6 }));
+  dragEdges(second, 6, 10);
+  dragEdges(host, 0, 6);
+  expect(spans(host).sort()).toEqual(["nhà 0+6 from 0", "trời 5+5 from 0"]);
+  inside(host, () => remove("trời"));
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  dragEdges(host, 0, 10);
+  expect(spans(host)).toEqual(["nhà 0+10 from 0"]);
+});
+
+test("an old ending that was cut off doesn't cover a new one", () => {
+  const [host, second] = cutScene();
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  inside(host, () => {
+    remove("cây", "gà");
+    clip({ name: "kết", start: 6, dur: 3 });
+  });
+  for (const end of [5.5, 10]) dragEdges(host, 0, end);
+  expect(spans(host)).toEqual(["nhà 0+10 from 0", "kết 6+3 from 0"]);
+});
+
+test("what the user deletes or adds before the end of one part doesn't prevent lost layers from coming back", () => {
+  const [host, second] = cutScene();
+  inside(host, () => remove("cây"));
+  inside(host, () => clip({ name: "tên", start: 3.7, dur: 5 }));
+  dragEdges(host, 0, 1);
+  dragEdges(second, 1, 10);
+  expect(spans(second)).toContain("gà 0+2 from 0");
+  dragEdges(second, 6, 10);
+  dragEdges(host, 0, 6);
+  expect(spans(host)).toContain("trời 5+5 from 0");
+});
+
+test("what was put into a nested composition in one part stays visible when the cut is moved", () => {
+  const [host, second] = cutScene();
+  const nestOne = (name: string) =>
+    Project.precompose(
+      App.project.layers.filter((layer) => layer.name === name),
+      name,
+    );
+  inside(second, () => nestOne("trời"));
+  inside(host, () => nestOne("cây"));
+  dragEdges(second, 6, 10);
+  for (const end of [4.5, 6]) dragEdges(host, 0, end);
+  expect(spans(host).sort()).toEqual([
+    "cây 0+4 from 0",
+    "cây 4+6 from 4",
+    "gà 0+2 from 0",
+    "nhà 0+6 from 0",
+    "trời 5+5 from 0",
+  ]);
+});
+
+test("a copy of a cut clip, and one from another project, find again what the cut took", () => {
+  const [host, second] = cutScene();
+  const copy = App.edit("Nhân đôi", () => Project.duplicate(host));
+  dragEdges(copy, 0, 6);
+  expect(spans(copy)).toContain("trời 5+5 from 0");
+  App.History.undo();
+  const ids = [App.project.openId, host.data.compId, second.data.compId];
+  const comps = ids.map((id) => savedComp(Project.getCompData(id)!));
+  const [scene] = App.edit("Nhập", () => Project.bringIn({ comps })).comps;
+  const alone = App.edit("Nhập", () => Project.bringIn({ comps: [comps[1]!] })).comps[0]!;
+  dragEdges(clip({ type: "comp", dur: 4, data: { compId: alone.comp.id } }), 0, 6);
+  expect(alone.layers.map(({ name }) => name)).toEqual(["nhà", "cây", "gà"]);
+  Project.openComp(scene!.comp.id);
+  const later = App.project.layers.find(({ start }) => start === 4)!;
+  dragEdges(App.project.layers.find(({ start }) => start === 0)!, 0, 1);
+  dragEdges(later, 1, 10);
+  expect(spans(later).sort()).toEqual([
+    "cây 1+9 from 1",
+    "gà 0+2 from 0",
+    "nhà 1+9 from 1",
+    "trời 5+5 from 0",
+  ]);
+});
+
+test("what is added to a part of an imported scene stays there", () => {
+  App.project.nextLayerId = 100;
+  cutScene();
+  const comps = Project.allComps().map((data) => savedComp(data));
+  Project.newProject();
+  const [scene] = App.edit("Nhập", () => Project.bringIn({ comps })).comps;
+  Project.openComp(scene!.comp.id);
+  const [first, second] = App.project.layers.toSorted((a, b) => a.start - b.start) as [Layer, Layer];
+  inside(second, () => {
+    for (let i = 0; i < 100; i++) clip({ name: "tên", start: 4, dur: 6 });
+  });
+  dragEdges(second, 6, 10);
+  dragEdges(first, 0, 6);
+  expect(spans(first).sort()).toEqual([
+    "cây 0+6 from 0",
+    "gà 0+2 from 0",
+    "nhà 0+6 from 0",
+    "trời 5+5 from 0",
+  ]);
+});
+
+test("what is added to the later part also stays there in files of earlier versions", () => {
+  const parts = cutScene();
+  const json = Project.toJSON();
+  for (const { comp } of json.comps!) {
+    delete comp.cut?.clip;
+    delete comp.cut?.layers;
+  }
+  Project.loadJSON(json);
+  const [host, second] = parts.map(({ id }) => App.getLayer(id)!) as [Layer, Layer];
+  inside(host, () => remove("cây"));
+  inside(second, () => clip({ name: "tên", start: 4, dur: 6 }));
+  dragEdges(second, 6, 10);
+  dragEdges(host, 0, 6);
+  expect(spans(host).sort()).toEqual(["gà 0+2 from 0", "nhà 0+6 from 0", "trời 5+5 from 0"]);
+});
+
+test("layers that come back are on their old rows, with new parents, and independent of the other part", () => {
+  const host = nest("Cảnh", () => {
+    for (const start of [0, 4, 6]) clip({ name: `nét ${start}`, start, dur: start ? 2 : 4, row: "R1" });
+    Object.assign(
+      nest("Trong", () => clip({ name: "a" })),
+      { start: 5, dur: 5 },
+    );
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  inside(second, () => {
+    const carrier = clip({ name: "trục", start: 8, dur: 1 });
+    compOf(second).layers.find(({ name }) => name === "Trong")!.parent = carrier.id;
+  });
+  dragEdges(second, 7, 10);
+  dragEdges(host, 0, 7);
+  const { layers } = compOf(host);
+  const named = (name: string, all = layers) => all.find((layer) => layer.name === name)!;
+  expect(layers.filter(({ row }) => row === "R1").map(({ name }) => name)).toEqual([
+    "nét 0",
+    "nét 4",
+    "nét 6",
+  ]);
+  expect(named("Trong").parent).toBe(named("trục").id);
+  expect(spans(named("Trong"))).toEqual(["a 0+5 from 0"]);
+  expect(named("Trong").data.compId).not.toBe(named("Trong", compOf(second).layers).data.compId);
+});
+
+test("of several parts, the one whose time is taken over tells what was there", () => {
+  const [host, second] = cutScene();
+  dragEdges(host, 0, 1);
+  dragEdges(second, 1, 10);
+  const third = App.edit("Chia", () => Project.split(second, 6))!;
+  inside(second, () => {
+    App.project.layers.find(({ name }) => name === "gà")!.name = "vịt";
+  });
+  for (const cut of [3, 1.5]) {
+    dragEdges(second, 1, cut);
+    dragEdges(third, cut, 10);
+  }
+  expect(spans(third)).toContain("vịt 0+2 from 0");
+});
+
+test("a clip whose first piece comes back keeps its place in the stack", () => {
+  const host = nest("Cảnh", () => {
+    clip({ name: "trời", start: 5, dur: 5, row: "R1" });
+    Project.split(clip({ name: "nhà", dur: 10, row: "R2" }), 2);
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  dragEdges(host, 0, 1);
+  dragEdges(second, 1, 10);
+  expect(spans(second)).toEqual(["trời 5+5 from 0", "nhà 0+2 from 0", "nhà 2+8 from 2"]);
+});
+
+test("a scene with cut clips that was cut several times is whole again when its first part is made as long as before", () => {
+  const host = nest("Cảnh", () => {
+    Project.split(clip({ name: "nhà", dur: 10 }), 6);
+    clip({ name: "trời", start: 5, dur: 4 });
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  const third = App.edit("Chia", () => Project.split(second, 7))!;
+  App.edit("Xóa", () => Project.removeLayers([second.id, third.id]));
+  dragEdges(host, 0, 10);
+  expect(spans(host).sort()).toEqual(["nhà 0+6 from 0", "nhà 6+4 from 6", "trời 5+4 from 0"]);
+});
