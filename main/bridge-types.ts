@@ -30,7 +30,10 @@ export interface OpenDialogOptions {
   /** Defaults to ["openFile"]. */
   properties?: ("openFile" | "multiSelections" | "openDirectory")[];
   filters?: DialogFilter[];
-  /** Folder in which the dialog opens. Defaults to the last folder that was chosen, or from which files were imported. */
+  /**
+   * Folder in which the dialog opens. By default, this is the folder from which files were imported last. If
+   * the user is to choose a folder, it is the one that was chosen last.
+   */
   defaultPath?: string;
 }
 

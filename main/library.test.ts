@@ -227,7 +227,7 @@ it("clears files of a deleted project that an earlier version has named", async 
   const [film = ""] = readdirSync(inLibrary("p1")).filter((name) => name.endsWith(".mp4"));
   renameSync(inLibrary(`p1/${film}`), inLibrary(`p1/${film.replace("-kivrel-", "-")}`));
   expect(await texts("p1", "media/phim.mp4")).toEqual({ "media/phim.mp4": "phim" });
-  // A drawing that the user has changed since.
+  // An old state of a drawing, which the index no longer names.
   writeFileSync(inLibrary("p1/1a2b3c4d-L5.png"), "");
   await library.remove("p1");
   expect(readdirSync(inLibrary(""))).toEqual([]);

@@ -10,15 +10,16 @@ export const OWN_FOLDER_REFUSED =
   "Thư mục này chứa dữ liệu riêng của Kivrel, tệp lưu ở đây có thể bị mất. Hãy chọn thư mục khác.";
 
 /**
- * Follows links and short names, so that two paths can be compared. On some drives Windows can't do this, such as RAM
- * disks and network drives. Then at least the links are followed, or else the path stays as it is.
+ * Replaces links and short names such as "PROGRA~1" in a path, so that it can be compared with others.
+ * Windows can't do this on some drives, such as RAM disks and network drives. Then at least links are
+ * replaced if possible.
  */
 function realPath(path: string): string {
   for (const resolve of [realpathSync.native, realpathSync])
     try {
       return resolve(path);
     } catch {
-      // The next way may work.
+      // The other function may still work.
     }
   return path;
 }

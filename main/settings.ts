@@ -29,8 +29,8 @@ export function writeRecord(file: string, record: object): void {
 }
 
 /**
- * The settings that hold the last folder of each kind of dialog. "output" is the one in which the user chooses a folder
- * for recordings or exported pictures.
+ * The names of the settings that contain the last folder of each kind of dialog. In an "output" dialog, the
+ * user chooses a folder to which the program may write, for example for recordings.
  */
 const FOLDERS = { import: "lastImportDir", export: "lastExportDir", output: "lastOutputDir" } as const;
 type FolderKind = keyof typeof FOLDERS;
@@ -58,7 +58,7 @@ export class Settings {
     return typeof value === "string" && value ? value : undefined;
   }
 
-  /** `path`: what the user has chosen, which is a file except for "output". */
+  /** Remembers the folder of the chosen file `path`. For "output", `path` is the chosen folder itself. */
   rememberFolder(kind: FolderKind, path: string): void {
     if (path) this.set(FOLDERS[kind], kind === "output" ? path : dirname(path));
   }

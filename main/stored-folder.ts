@@ -35,8 +35,8 @@ const OWN_FILE = new RegExp(
 );
 
 /**
- * Drawings as earlier versions named them. If the random part has only digits, the file may belong to the user, like
- * "20260701-L5.png".
+ * Names that earlier versions gave to drawings. They begin with a random part. If this has only digits, the
+ * file may belong to the user, like "20260701-L5.png".
  */
 const OLD_DRAWING = /^(?!\d{8})[0-9a-f]{8}-L\d+(-\d+)?\.png$/;
 
@@ -205,7 +205,8 @@ export class StoredFolder {
     // The index of a deleted project has become its marker file.
     for (const name of [INDEX_FILE, SPARE_INDEX_FILE, DAMAGED_INDEX_FILE, INCOMPLETE_MARKER_FILE])
       for (const file of Object.values((await this.readIndex(name))?.index.files ?? {})) named.add(file);
-    // Without any index, a backup that is being restored may have brought back only the drawings so far.
+    // If no index names any file, somebody may be restoring the folder from a backup, and has only brought
+    // back the drawings so far. They must stay.
     const isOwn = (name: string) =>
       named.has(name) || OWN_FILE.test(name) || (named.size > 0 && OLD_DRAWING.test(name));
     return (await namesIn(this.path)).filter(isOwn);

@@ -141,7 +141,7 @@ describe.runIf(process.platform === "linux")("the desktop window", () => {
     expect(await app.run(`return (await svlNative.fileAt(${JSON.stringify(paths[1])})).name`)).toBe(
       "b c.png",
     );
-    // A folder for recordings is remembered apart from it.
+    // The folder for recordings is remembered apart from the one for imports.
     const recordings = join(app.home, "Bản ghi");
     mkdirSync(recordings);
     const chooseFolder = () => app.run(`return svlNative.openDialog({ properties: ["openDirectory"] })`);

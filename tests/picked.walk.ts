@@ -115,7 +115,7 @@ const count = () =>
     };
   });
 
-/** Presses a key. The program asks before it deletes what Undo can't bring back; then confirms. */
+/** Presses a key. If the program then asks whether it may delete something for good, confirms that. */
 async function press(key: string): Promise<void> {
   await app.keys(key);
   if (await app.page.locator(".dlg").count()) await app.keys("Enter");
@@ -231,7 +231,7 @@ test("keys act on a figure that was picked by its hips, although a new copy of a
   expect(await changeBy(() => app.keys("Delete"))).toEqual({});
 });
 
-test("who types a name while files arrive goes on typing", async () => {
+test("whoever types a name while files are imported can go on typing", async () => {
   await PICKS.clip();
   await app.keys("Enter");
   await app.eval(async () => {

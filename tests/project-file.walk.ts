@@ -80,7 +80,7 @@ test("a source deleted before the first save comes back from the library", async
   await copyFile(media("clip.mp4"), source);
   await app.drop(".project-panel", source);
   await app.page.waitForSelector('.media-item:has-text("tạm.mp4")');
-  // The next project gets its own name for its file.
+  // The next test expects that the file name of an unnamed project is still free.
   await app.eval(() => window.App.Projects.rename(window.App.Projects.current!, "Tạm"));
   await app.eval(() => window.App.Projects.save());
   await rm(source);

@@ -46,7 +46,10 @@ export interface Kernel extends ReturnType<typeof registration> {
   getSelectedLayers(): Layer[];
   getSelectedLayer(): Layer | null;
   setSelection(ids?: readonly string[]): void;
-  /** Runs `work`, which may select layers. Afterwards the same layers are selected as before, without any event. */
+  /**
+   * Runs `work`, which may select layers, and then selects the former ones again. Sends `selection:changed`
+   * only if the work has removed some of these.
+   */
   keepSelection<T>(work: () => T): T;
   layerType(layer: Layer): LayerTypeDef | undefined;
   layerMedia(layer: Layer): HTMLVideoElement | HTMLAudioElement | null;
@@ -95,7 +98,7 @@ const MERGED_LINE_TOOL = "Đường thẳng đã gộp vào Cọ vẽ: giữ Ctr
  */
 const lastIndexById = new Map<string, number>();
 
-/** Whether `keepSelection` is running, so that events about selected layers would mislead. */
+/** True while `keepSelection` runs. Layers that are only selected for a moment cause no events. */
 let keepsSelection = false;
 
 /** Returns the layer with this id in the list of a composition. */
@@ -211,7 +214,7 @@ const kernel: Kernel = {
     } finally {
       keepsSelection = wasKept;
       state.selection = selection;
-      // The work may have removed selected layers. Only then is there an event.
+      // Sends an event if the work has removed some of these layers.
       App.setSelection(selection.filter((id) => App.getLayer(id)));
     }
   },

@@ -47,7 +47,7 @@ test("what was begun here ends here, though another composition is open; in anot
   const added = place.edit("b", () => Project.addLayer("text", { name: "bố cục khác" }));
   off();
   expect([project.openId, state.time, state.selection]).toEqual([other, 1, [own.id]]);
-  // Otherwise the user's keyframes would no longer be selected.
+  // This event would deselect the user's keyframes.
   expect(selected).not.toHaveBeenCalled();
   expect(project.layers).toEqual([own]);
   const told = Project.getCompData("C1")!.layers;

@@ -96,10 +96,10 @@ export interface Here {
   /** Whether the same project is still open and contains the composition. */
   exists(): boolean;
   /**
-   * Runs `work` as one undo step, as if the composition were still open and the playhead still at its old time. If
-   * the user has opened another composition, the selection there stays. It also stays while the user is typing: the
-   * text field would otherwise disappear, and the next letters would run shortcuts. Returns null if the place no longer
-   * exists.
+   * Runs `work` as one undo step, as if the composition were still open and the playhead still at its old
+   * time. If the user has opened another composition, the selection there stays. It also stays while the user
+   * is typing: otherwise the text field would disappear, and the next letters would run shortcuts. Returns
+   * null if the place no longer exists.
    */
   edit<T>(label: string, work: () => T): T | null;
 }
@@ -136,9 +136,9 @@ export function here(): Here {
     exists,
     edit(label, work) {
       if (!exists()) return null;
-      const keeps = App.project.openId !== compId || isTypingNow();
+      const keepsSelection = App.project.openId !== compId || isTypingNow();
       const edit = () => run(label, work);
-      return App.edit(label, () => (keeps ? App.keepSelection(edit) : edit()));
+      return App.edit(label, () => (keepsSelection ? App.keepSelection(edit) : edit()));
     },
   };
 }

@@ -74,7 +74,7 @@ export function writeAlong<T>(
   return (shown.length ? shown : [pieceAt(clip, from, layers)]).map((piece) => write(piece));
 }
 
-/** Returns the id of the layer from which this one was copied when a clip was cut; its own id if there is none. */
+/** Returns the id of the layer from which this one was copied when a clip was cut, or else its own id. */
 export const originOf = ({ origin, id }: Layer): string => origin ?? id;
 
 /**
@@ -124,7 +124,7 @@ export function referToShownPieces(layers: readonly Layer[] = App.project.layers
   const visit: RefVisitor = (kind, id) => {
     const piece = kind === "layer" ? pieces.get(id) : undefined;
     const shown = piece && pieceAt(piece, user.start, clips.get(piece.pieceOf!));
-    // A part may use another one of the same clip, for example as its matte. It can't refer to itself instead.
+    // One piece may use another piece of the same clip, for example as its matte, but never itself.
     return shown && shown !== user ? shown.id : id;
   };
   for (const layer of layers) {

@@ -39,9 +39,10 @@ function reasonNotToEdit(layer: Layer | null): string {
 }
 
 /**
- * Returns the clips that the user sees at the playhead in place of the selected layers, if the tool can change them
- * (`fits`). Unless the tool changes a `single` layer, the selected layers that aren't shown then follow, such as the
- * other pieces of a cut clip: the user has selected them too.
+ * Returns those of the selected layers that a tool changes. `fits` tells whether the tool can change a layer.
+ * The clips that the user sees at the playhead in place of the selected layers come first. If there are any,
+ * and the tool doesn't only change a `single` layer, selected layers that are shown at other times follow,
+ * such as the next piece of a cut clip.
  */
 function chosenLayers(fits: (layer: Layer) => boolean, single: boolean): Layer[] {
   const selected = App.getSelectedLayers();

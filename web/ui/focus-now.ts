@@ -24,8 +24,8 @@ export function typeNow(field: HTMLInputElement | HTMLTextAreaElement): void {
 let applying: HTMLElement | null = null;
 
 /**
- * Makes a text field apply what was typed so far, although the user goes on typing. Many fields only do this when they
- * lose the focus, so it is taken away for a moment.
+ * Makes a text field apply what was typed so far, although the user goes on typing. Many fields only do this
+ * when they lose the focus, so it is taken away for a moment.
  */
 export function applyTyped(field: HTMLElement): void {
   applying = field;
@@ -38,16 +38,17 @@ export function applyTyped(field: HTMLElement): void {
 export const focusedNow = (): Element | null => applying ?? document.activeElement;
 
 /**
- * For a text field that closes when the user leaves it. Calls `apply` each time the field loses the focus. With `stays`,
- * the field must stay open, because it will get the focus back: it only applies what was typed, or the user has turned
- * to another window, for example to the dialog for saving.
+ * For a text field that closes when the user leaves it. Calls `apply` each time the field loses the focus. If
+ * `stays` is true, the field must stay open, because it will get the focus back: either `applyTyped` has
+ * taken the focus away for a moment, or the user has turned to another window, for example to the dialog for
+ * saving.
  */
 export function onLeave(field: HTMLElement, apply: (stays: boolean) => void): void {
   field.addEventListener("blur", () => {
     const isAway = field === document.activeElement;
     apply(isAway || field === applying);
-    // If the focus moves while the user is away, for example because files are dropped on the page, the browser doesn't
-    // tell the field.
+    // If the focus moves while the user is away, for example because files are dropped on the page, the
+    // browser doesn't tell the field.
     const returned = () => field === document.activeElement || apply(false);
     if (isAway) window.addEventListener("focus", returned, { once: true });
   });

@@ -223,9 +223,10 @@ export interface DrawApi {
    * Returns the layer to paint on: the selected drawing, a converted photo, or a new drawing. Returns null if
    * painting isn't possible; the user is then told why.
    *
-   * `otherwise`: finds a layer if no selected one can be painted on. Tools that only change existing paint, such as the
-   * eraser, can't use a new drawing. `at`: where such a tool was pressed, in the composition. If several drawings are
-   * selected, it applies to the one there or nearest to it. Other tools apply to the layer that was selected last.
+   * `otherwise`: finds a layer if no selected one can be painted on. Tools that only change existing paint,
+   * such as the eraser, can't use a new drawing. `at`: the point of the composition at which such a tool was
+   * pressed. If several drawings are selected, the nearest one to this point is returned. Without `at`, it is
+   * the one that was selected last.
    */
   activeLayer(otherwise?: () => Layer | null, at?: Point): Layer | null;
   /** Converts an image layer to a drawing. Returns false if that isn't possible. */

@@ -33,8 +33,8 @@ function nextInRow(layer: Layer): Layer | null {
 }
 
 /**
- * Returns how far a point of the composition is from the box around the drawing's paint, in pixels of the composition. It
- * is 0 between painted lines.
+ * Returns how far a point of the composition is from the box around the drawing's paint, in pixels of the
+ * composition. Between the drawing's lines, the distance is 0.
  */
 function distanceTo(drawing: Layer, at: Point): number {
   const box = Draw.painted(drawing);
@@ -48,9 +48,9 @@ function distanceTo(drawing: Layer, at: Point): number {
 }
 
 /**
- * Returns the one of several selected layers that the user means by a press with a tool that changes existing paint.
- * Photos are only meant if no drawing is selected: they often fill the frame below the drawings, and would lose their
- * pixels to an eraser that is pressed between or beside the lines.
+ * Returns the one of several selected layers that the user means by a press with a tool that changes existing
+ * paint. Photos are only meant if no drawing is selected: they often fill the frame below the drawings, and
+ * would lose their pixels to an eraser that is pressed between or beside the lines.
  */
 function layerAt(layers: readonly Layer[], at: Point): Layer {
   const drawings = layers.filter(({ type }) => type === "drawing");

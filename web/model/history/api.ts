@@ -117,8 +117,9 @@ export interface HistoryApi {
   /**
    * Starts an undo step. All changes until `commit` of the returned object is called belong to this step.
    *
-   * External plugins may replace this function, call the original, and replace `commit` of the returned object by a
-   * function that changes the document first. Every edit calls the replacement, including those of `App.edit`.
+   * External plugins may replace this function, call the original, and replace `commit` of the returned
+   * object by a function that changes the document first. Every edit calls the replacement, including those
+   * of `App.edit`.
    */
   begin(label: string): HistoryTx;
   /** Runs `fn` as one undo step. If `fn` throws, its changes are undone and the error is passed on. */

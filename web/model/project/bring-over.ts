@@ -1,7 +1,8 @@
 /**
- * When a composition is cut together with a clip that shows it, the layers that lie wholly behind the cut are only
- * left in the compositions of the clip's other parts. If a part takes over some of their time later, they are copied
- * from there.
+ * When a clip is cut that shows a composition, each part of the clip gets a composition of its own. This
+ * lacks the layers that lie wholly behind the cut, which means on the side of the other part. If the user
+ * moves the cut later, one part takes over time from the other, and the layers that are seen during this time
+ * are copied from the other composition.
  */
 
 import type { CompData, Composition, Layer } from "../../core/records";
@@ -39,11 +40,11 @@ const isHosted = ({ comp }: CompData): boolean =>
   Project.allLayers().some((layer) => hostedComp(layer) === comp.id);
 
 /**
- * Returns the compositions that may contain what `data` has lost by cuts. They are sorted by how well they tell what the
- * user has seen there last:
+ * Returns the compositions that may contain what the composition `data` of the clip has lost by cuts. The
+ * ones that tell best what the user has seen last come first:
  *
- * - those that the other parts of the clip show. The next part comes first: the one after the clip if `isLater`,
- *   otherwise the one before it;
+ * - those that the other parts of the clip show. The next part comes first: the one after the clip if
+ *   `isLater`, otherwise the one before it;
  * - those of deleted parts, which no clip shows any more, the newest first;
  * - those that only copies of the parts show.
  */
@@ -68,19 +69,20 @@ const overlap = (one: Span, other: Span): boolean =>
   one.from < other.to - TOLERANCE && one.to > other.from + TOLERANCE;
 
 /**
- * Returns the one of these layers that is the same as `other` in another part. A clip that was cut inside the
- * composition has several pieces, which are shown at other times and may lie elsewhere in the stack.
+ * Returns the one of these layers that corresponds to the layer `other` of another part. If a clip was cut
+ * inside the composition, this is the piece that is shown at the same time.
  */
-const sameIn = (layers: readonly Layer[], other: Layer): Layer | undefined =>
+const counterpartIn = (layers: readonly Layer[], other: Layer): Layer | undefined =>
   layers.find((layer) => isCounterpart(layer, other) && overlap(spanOf(layer), spanOf(other)));
 
 /**
- * Whether a layer of the composition `comp` lay wholly behind the cut. All others were here too when the composition
- * ended there: if they are missing, the user has deleted them.
+ * Whether a layer of the composition `comp` lies wholly behind the cut, in the time that is taken over or
+ * beyond. Only such layers are lost by a cut. If another one is missing in a part, the user has deleted it
+ * there.
  */
 function wasBehind(layer: Layer, comp: Composition, { from, to, isLater }: TakenTime): boolean {
   const [span, limits] = [spanOf(layer), limitsOf(comp)];
-  // Where a layer reaches beyond the limits of its composition, nobody has seen it.
+  // Parts of a layer outside the limits of its composition were never seen.
   const seen = overlap(span, limits)
     ? { from: Math.max(span.from, limits.from), to: Math.min(span.to, limits.to) }
     : span;
@@ -92,8 +94,9 @@ function wasBehind(layer: Layer, comp: Composition, { from, to, isLater }: Taken
 }
 
 /**
- * Returns what the user has made here behind the cut, such as another ending. Sounds don't count. If an earlier version
- * of the program has cut the composition, nobody knows what is new.
+ * Returns the layers that the user has added to the composition behind its cut, such as another ending.
+ * Sounds don't count. Returns none if an earlier version of the program has cut the composition, because it
+ * didn't note which layers are older than the cut.
  */
 function madeBehind({ comp, layers }: CompData, time: TakenTime): Layer[] {
   if (comp.cut?.layers === undefined) return [];
@@ -103,8 +106,8 @@ function madeBehind({ comp, layers }: CompData, time: TakenTime): Layer[] {
 
 /** Whether a layer of another part is older than the cut, so that the composition once had it too. */
 function isOlderThanCut(layer: Layer, { comp }: CompData, { isLater }: TakenTime): boolean {
-  // An earlier version of the program didn't note which layers there were. But a later part only contains copies of
-  // them, so a layer there that isn't a copy is new.
+  // An earlier version of the program didn't note which layers are older. But it copied all of them for the
+  // later part, so a layer there that isn't a copy is new.
   if (comp.cut?.layers === undefined) return layer.origin !== undefined || !isLater;
   // The user may have put such layers into a nested composition in the other part.
   const inside = layersIn(layer);
@@ -112,8 +115,8 @@ function isOlderThanCut(layer: Layer, { comp }: CompData, { isLater }: TakenTime
 }
 
 /**
- * Whether the user has put the layer into a nested composition here. It then doesn't grow together with this one, so
- * the time that was taken over is missing.
+ * Whether the user has put the layer into a nested composition of this one after the cut. The clip that shows
+ * the nested composition doesn't grow when time is taken over, so the layer is missing then.
  */
 const wasNested = (layer: Layer, { layers }: CompData, time: TakenTime): boolean =>
   layers.some(
@@ -121,11 +124,17 @@ const wasNested = (layer: Layer, { layers }: CompData, time: TakenTime): boolean
   );
 
 /**
- * Returns the layers of `other` that `data` has lost by cuts and that were seen there during this time, with those
- * that they need, such as a parent that was added there. The compositions `newer` tell better what was seen between
- * their limits. What the user has replaced by something new isn't returned.
+ * Returns the layers of the composition `other` that `data` has lost by cuts and that were seen during this
+ * time, together with those that they need, such as a parent. Layers that the user has replaced by something
+ * new are left out. So are those that were seen at a time for which one of the `preferred` compositions tells
+ * what was there.
  */
-function lostLayers(data: CompData, other: CompData, time: TakenTime, newer: readonly CompData[]): Layer[] {
+function lostLayers(
+  data: CompData,
+  other: CompData,
+  time: TakenTime,
+  preferred: readonly CompData[],
+): Layer[] {
   const isSeenIn = ({ comp }: CompData, layer: Layer) => {
     const { from, to } = limitsOf(comp);
     const seen = { from: Math.max(from, time.from), to: Math.min(to, time.to) };
@@ -136,19 +145,20 @@ function lostLayers(data: CompData, other: CompData, time: TakenTime, newer: rea
   const isBehind = (layer: Layer) => wasBehind(layer, other.comp, time);
   const isMissing = (layer: Layer) =>
     wasNested(layer, data, time) || (isOlderThanCut(layer, data, time) && isBehind(layer));
-  const absent = other.layers.filter((layer) => !sameIn(data.layers, layer));
+  const absent = other.layers.filter((layer) => !counterpartIn(data.layers, layer));
   const lost = absent
     .filter((layer) => isSeenIn(other, layer) && isMissing(layer))
-    .filter((layer) => !newer.some((one) => isSeenIn(one, layer)) && !isReplaced(layer));
+    .filter((layer) => !preferred.some((one) => isSeenIn(one, layer)) && !isReplaced(layer));
   const needed = withNeeded(lost, other.layers);
   return absent.filter((layer) => lost.includes(layer) || (needed.has(layer) && isBehind(layer)));
 }
 
 /**
- * Puts the copy on the timeline row that the original has in the composition `other`. A row that was added since the
- * cut may have the same id as another one there.
+ * Puts the copy on the timeline row that the original has in the composition `other`. If the user has added a
+ * row since the cut, this may have the same id without being the same row. The copy then gets a row of its
+ * own.
  */
-function keepRow(copy: Layer, { row }: Layer, other: CompData, { comp, layers }: CompData): void {
+function restoreRow(copy: Layer, { row }: Layer, other: CompData, { comp, layers }: CompData): void {
   const isFromBefore = (clip: Layer) =>
     hadBeforeCut(comp, clip) || other.layers.some((one) => isCounterpart(one, clip));
   const clips = layers.filter((clip) => clip.row === row);
@@ -158,8 +168,11 @@ function keepRow(copy: Layer, { row }: Layer, other: CompData, { comp, layers }:
   if (meta && !clips.length) comp.rows = { ...comp.rows, [row!]: util.clone(meta) };
 }
 
-/** Gives the copy of a lost layer back what cuts of its composition took, but doesn't let it reach over the old cut. */
-function keepTime(copy: Layer, other: Composition, { fps }: Composition, time: TakenTime): void {
+/**
+ * Gives the copy of a lost layer the length that it had before the cuts, but doesn't let it reach over the
+ * old cut.
+ */
+function restoreTime(copy: Layer, other: Composition, { fps }: Composition, time: TakenTime): void {
   makeWhole(copy, other);
   const { from, to, isLater } = time;
   const frame = 1 / fps;
@@ -169,42 +182,48 @@ function keepTime(copy: Layer, other: Composition, { fps }: Composition, time: T
 }
 
 /**
- * Returns the index at which the copy of a lost layer belongs: beside the clips of its timeline row, or else under the
- * same layer as the original among the layers `there`.
+ * Returns the index at which the copy of a lost layer belongs: beside the clips of its timeline row, or else
+ * under the counterpart of the layer that lies above the original. `there` contains the layers among which
+ * the original lies.
  */
 function placeOf(copy: Layer, original: Layer, there: readonly Layer[], layers: readonly Layer[]): number {
   const beside = layers.findIndex(({ row }) => row !== undefined && row === copy.row);
   if (beside >= 0) return beside;
-  const above = there.slice(0, there.indexOf(original)).findLast((one) => sameIn(layers, one));
-  return above ? layers.indexOf(sameIn(layers, above)!) + 1 : 0;
+  const above = there.slice(0, there.indexOf(original)).findLast((one) => counterpartIn(layers, one));
+  return above ? layers.indexOf(counterpartIn(layers, above)!) + 1 : 0;
 }
 
-/** Copies lost layers from the composition `other`. If a clip shows that one, nested compositions are copied too. */
-function copyFrom(data: CompData, other: CompData, time: TakenTime, newer: readonly CompData[]): void {
+/**
+ * Copies lost layers from the composition `other` to `data`. If a clip still shows `other`, nested
+ * compositions are copied too, because both parts of the clip must not share them.
+ */
+function copyFrom(data: CompData, other: CompData, time: TakenTime, preferred: readonly CompData[]): void {
   const { layers } = data;
-  const lost = lostLayers(data, other, time, newer);
+  const lost = lostLayers(data, other, time, preferred);
   if (!lost.length) return;
-  const hereFor = (one?: Layer) =>
-    one && (sameIn(layers, one) ?? layers.find((layer) => isCounterpart(layer, one)));
+  const ownCounterpart = (one?: Layer) =>
+    one && (counterpartIn(layers, one) ?? layers.find((layer) => isCounterpart(layer, one)));
+  // The copies refer to the layers that `data` has already. References to missing layers only stay if they
+  // may lead to other compositions.
   const layer: RefMaps["layer"] = (id, ifUncopied) =>
-    hereFor(other.layers.find((one) => one.id === id))?.id ??
+    ownCounterpart(other.layers.find((one) => one.id === id))?.id ??
     (ifUncopied && ifUncopied !== "together" ? id : null);
   const comps = isHosted(other) ? lost.flatMap((one) => openableComp(one) ?? []) : [];
   const copies = Project.copyLayers(lost, { piece: true, comps, outside: { layer } });
   for (const [i, copy] of copies.entries()) {
     const original = lost[i]!;
     // Parts of a clip that was cut inside the composition belong together again.
-    const clip = hereFor(original)?.pieceOf;
+    const clip = ownCounterpart(original)?.pieceOf;
     if (clip) copy.pieceOf = clip;
-    keepTime(copy, other.comp, data.comp, time);
-    keepRow(copy, original, other, data);
+    restoreTime(copy, other.comp, data.comp, time);
+    restoreRow(copy, original, other, data);
     layers.splice(placeOf(copy, original, other.layers, layers), 0, copy);
   }
 }
 
 /**
- * Copies the layers that the composition has lost by cuts and that are seen during the time that it takes over. What
- * the user has deleted here or added to another part isn't copied.
+ * Copies the layers that the composition has lost by cuts and that are seen during the time that it takes
+ * over. What the user has deleted here or added to another part isn't copied.
  */
 export function bringOver(data: CompData, others: readonly CompData[], time: TakenTime): void {
   const sources = others.filter(({ comp }) => comp !== data.comp);

@@ -9,12 +9,13 @@ import { offsetAt } from "./timing";
 declare module "../../core/records" {
   interface Composition {
     /**
-     * Set if the composition was cut together with a clip that shows it. It then only contains what lies between the
-     * times `from` and `to`. `duration` is its duration before the cut.
+     * Set if the composition was cut together with a clip that shows it. It then only contains what lies
+     * between the times `from` and `to`. `duration` is its duration before the cut.
      *
-     * `clip` is the `pieceOf` of the clip that was cut first: all compositions that come from it have the same.
-     * `layers` contains the numbers of all layers (`originOf`) that the composition had before it was cut, such as
-     * "1-3 7" for L1, L2, L3 and L7. Both are missing if an earlier version of the program has cut the composition.
+     * `clip` is the same for all compositions that come from the same one by cuts: the `pieceOf` of the clip
+     * that was cut first. `layers` contains the numbers of all layers (`originOf`) that the composition had
+     * before it was cut, such as "1-3 7" for L1, L2, L3 and L7. Both are missing if an earlier version of the
+     * program has cut the composition.
      */
     cut?: { from?: number; to?: number; duration: number; clip?: string; layers?: string };
   }
@@ -34,7 +35,10 @@ export const limitsOf = ({ cut }: Composition) => ({
 
 const numberOf = (layer: Layer): number => Project.idNum(originOf(layer));
 
-/** Whether the composition had this layer before it was cut. An earlier version of the program didn't note that. */
+/**
+ * Whether the composition had this layer before it was cut. False if an earlier version of the program has
+ * cut it, because that version didn't note the layers.
+ */
 export function hadBeforeCut({ cut }: Composition, layer: Layer): boolean {
   const number = numberOf(layer);
   return String(cut?.layers ?? "")
@@ -45,7 +49,10 @@ export function hadBeforeCut({ cut }: Composition, layer: Layer): boolean {
     });
 }
 
-/** Writes numbers as ranges: "1-3 7" means 1, 2, 3 and 7. A scene may have hundreds of drawings, and many cuts. */
+/**
+ * Writes numbers as ranges: "1-3 7" means 1, 2, 3 and 7. A list of all numbers would enlarge the saved
+ * project, since a scene may have hundreds of drawings, and many cuts.
+ */
 function rangesOf(numbers: readonly number[]): string {
   const ranges: [first: number, last: number][] = [];
   for (const number of numbers.toSorted((a, b) => a - b)) {
@@ -80,8 +87,8 @@ export function rememberCut(
 }
 
 /**
- * Call this for compositions that are imported together, before their layers get new ids. Those that were one
- * composition before a cut go on belonging together, but not to others that came from the same one.
+ * Call this for compositions that are imported together, before their layers get new ids. The parts of a cut
+ * scene then still belong together, but not to parts of the same scene that are in the project already.
  */
 export function renewCuts(comps: readonly SavedComp[]): void {
   const mark = newId("pc");
@@ -120,6 +127,7 @@ export function cutEnd(layer: Layer, comp: Composition, to: number): void {
   layer.fadeOut = 0;
 }
 
+/** Begins a layer at another time. Its end and what it shows at each time stay the same. */
 export function moveStart(layer: Layer, start: number, fps: number): void {
   layer.dur = util.exactTime(Project.layerEnd(layer) - start, fps);
   layer.srcOffset = offsetAt(layer, start, fps);

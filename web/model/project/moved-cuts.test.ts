@@ -10,7 +10,7 @@ const END = 10;
 const FRAME_RATES = [30, 25, 12];
 const { timeOfFrame } = util;
 
-/** Returns a function that gives the same numbers between 0 and `below` for the same seed. */
+/** Creates a generator of random numbers from 0 to `below`. The same seed gives the same numbers. */
 function numbers(seed: number): (below: number) => number {
   let state = seed * 2_654_435_761;
   return (below) => {
@@ -23,7 +23,10 @@ type Numbers = ReturnType<typeof numbers>;
 
 const frameIn = (next: Numbers, from: number, to: number) => util.snapTime(from + next(to - from));
 
-/** Creates a scene with random clips and scenes, some of them cut or moved by a parent. Returns a clip of it. */
+/**
+ * Creates a scene with random clips and scenes, some of them cut or moved by a parent. Returns a clip that
+ * shows it.
+ */
 function scene(next: Numbers, name: string): Layer {
   const compId = Project.createComp({ name, fps: FRAME_RATES[Math.floor(next(FRAME_RATES.length))]! });
   Project.withComp(compId, () => {

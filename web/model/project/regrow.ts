@@ -13,7 +13,7 @@ import { compIn, timeInside } from "./within";
 /**
  * When a clip is cut, the composition that it shows is cut too. If the user then makes the clip longer again, for
  * example by moving the cut, the layers that were shortened in the composition grow with it. `othersOf` returns the
- * compositions that other parts of the clip show.
+ * compositions of the clip's other parts, from which lost layers are copied.
  */
 function regrow(clip: Layer, othersOf: (data: CompData, isLater: boolean) => readonly CompData[]): void {
   const data = compIn(clip);
@@ -31,9 +31,9 @@ function regrow(clip: Layer, othersOf: (data: CompData, isLater: boolean) => rea
   if (isLater) bringOver(data, others, { from: limits.to, to, isLater });
   if (isEarlier) bringOver(data, others, { from, to: limits.from, isLater: false });
   Object.assign(cut, isLater && { to }, isEarlier && { from });
-  const everyone = [data, ...others].flatMap((one) => one.layers);
+  const allLayers = [data, ...others].flatMap((one) => one.layers);
   for (const layer of layers)
-    regrow(layer, () => compsIn(everyone.filter((other) => isCounterpart(layer, other))));
+    regrow(layer, () => compsIn(allLayers.filter((other) => isCounterpart(layer, other))));
   Tracks.normalize(layers, comp);
 }
 
@@ -45,7 +45,7 @@ commitWorks.add({
   id: "regrow",
   order: 15,
   run() {
-    // An edit in place may have lengthened the clips through which the composition is visible.
+    // Editing a nested composition in place may lengthen the clips through which it is seen.
     const { st } = Inplace;
     for (const { layer, compId } of (st && Inplace.resolve(st.hostId, st.chain)?.links) ?? [])
       Project.withComp(compId, () => regrowAll([layer]));

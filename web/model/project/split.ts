@@ -102,7 +102,8 @@ function ownCompWithReferences(layer: Layer): CompData | null {
 /** Deletes all layers except `kept` and those that the kept layers need, for example as parent or matte. */
 function deleteUnneeded(data: CompData, kept: readonly Layer[]): void {
   const needed = withNeeded(kept, data.layers);
-  // What is only needed stays as it was before earlier cuts, so that it is whole when the composition grows again.
+  // Layers that are only kept for others get back what earlier cuts took from them. Otherwise they would be
+  // too short when the composition grows again.
   for (const layer of needed) if (!kept.includes(layer)) makeWhole(layer, data.comp);
   for (const layer of data.layers) if (!needed.has(layer)) Project._pauseLayer(layer);
   data.layers = data.layers.filter((layer) => needed.has(layer));

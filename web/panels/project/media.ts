@@ -89,8 +89,8 @@ const shownValues = (item: MediaItem): unknown[] => {
 };
 
 /**
- * Removes the item for a press of the Delete key. Asks first, because Undo can't bring the item back and the key may have
- * been meant for something else. An item in use isn't removed; `Media.remove` then tells why.
+ * Removes the item for a press of the Delete key. Asks first, because Undo can't bring the item back and the
+ * key may have been meant for something else. An item in use isn't removed; `Media.remove` then tells why.
  */
 async function removeByKey({ id, name }: MediaItem): Promise<void> {
   const isRemovable = Media.get(id) && !Media.inUse(id);

@@ -86,7 +86,7 @@ function create(body: HTMLElement): void {
   });
   App.on("time:changed", () => {
     const layer = port.getLayer();
-    // For a cut layer, some fields show the piece that is seen.
+    // If the layer was cut, some fields show values of the piece at the playhead.
     if (layer && (layer.pieceOf || isAnimated(layer))) refresh();
   });
   App.on("ui:focus-text", () => {

@@ -89,7 +89,7 @@ test("work in a composition that is not open leaves no trace, not even after an 
   emit.mockRestore();
 });
 
-test("buttons show the setting of the edited composition, and beside it that of their own", () => {
+test("buttons show the settings of their timeline's composition, or of the one that is edited in place there", () => {
   const checked = () => App.project.comp.bg === "#ffffff";
   commands.add({ id: "test.white", label: "Nền trắng", toolbar: "timeline", checked, run() {} });
   nest(2);

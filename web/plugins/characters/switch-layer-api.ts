@@ -40,8 +40,8 @@ export interface SwitchData {
    */
   compId?: string;
   /**
-   * Ids of the pictures that were there when the keyframes were made, from bottom to top. Also contains those that were
-   * deleted since and that a keyframe still means, but no new ones that were never selected. Missing if these are just
+   * Ids of the pictures that keyframes may mean, from bottom to top. Contains deleted pictures that a
+   * keyframe still means, but no pictures that were added since and never selected. Missing if these are just
    * the present pictures.
    */
   knownPictures?: string[];
@@ -114,9 +114,9 @@ export interface SwitchApi {
    */
   setKeyAt(layer: Layer, t: number, index: number): Keyframe;
   /**
-   * Call this after an edit has changed the pictures, if these are layers of a hidden composition. Updates the list of
-   * pictures in `data.items`, and the keyframes, so that these don't select other pictures because some were added or
-   * deleted. Returns true if the list has changed.
+   * Call this after an edit has changed the pictures, if these are layers of a hidden composition. Updates
+   * the list of pictures in `data.items`, and the keyframes, so that these don't select other pictures
+   * because some were added or deleted. Returns true if the list has changed.
    */
   syncItems(layer: Layer): boolean;
   build(frames: readonly SwitchFrame[], options?: SwitchOptions): Layer | null;
@@ -139,8 +139,9 @@ export interface SwitchApi {
 declare module "../../core/records" {
   interface Keyframe {
     /**
-     * Id of the deleted picture that a keyframe of a switch layer means. Its value selects the one that is shown instead.
-     * If the picture returns, or a new one replaces it, the value is adapted.
+     * Id of the deleted picture that a keyframe of a switch layer means. The keyframe's value selects the
+     * picture that is shown instead. If the deleted picture returns, or a new one replaces it, the value is
+     * adapted.
      */
     deletedPicture?: string;
   }

@@ -16,7 +16,7 @@ export interface IKData {
   target: string | null;
   /**
    * Position of the limb's end, in the coordinates of the lower segment. Only used while the limb has no hand (`end`).
-   * After the hand was deleted, this is where it was. Null if the limb has always had one.
+   * After the hand was deleted, this is where it was. Null if the limb has always had a hand.
    */
   tip: [number, number] | null;
   /**

@@ -4,18 +4,19 @@ import { type Actions, selectedKinds } from "./targets";
 
 /** What keys can do with the entry that the user has clicked last in a list; null if something else was clicked since. */
 let entry: Actions | null = null;
-/** Selector of elements in which the user can press without leaving the entry. */
+/** Selector of the elements in which a press doesn't deselect the entry; null if there are none. */
 let area: string | null = null;
 
 /**
- * Call this when the user clicks an entry of a list, such as a medium or a brush. Keys then act on this entry, and not
- * on the selected layers. Everything else stays selected: the user may be choosing a brush for the selected layer.
+ * Call this when the user clicks an entry of a list, such as a medium or a brush. Keys then act on this
+ * entry, and not on the selected layers. Everything else stays selected: the user may be choosing a brush for
+ * the selected layer.
  *
- * `delete` does the same as the entry's own delete button, but asks first if Undo can't bring the entry back. The entry
- * may be gone when it is called.
+ * `delete` does the same as the entry's own delete button, but asks first if Undo can't bring the entry back.
+ * The entry may be gone when it is called.
  *
- * The next press elsewhere leaves the entry: keys then act on the selected layers again. `ownArea` is a selector of
- * elements in which a press doesn't leave it, such as the panel with the entry's settings.
+ * After the next press elsewhere, keys act on the selected layers again. `ownArea` is a selector of elements
+ * in which presses don't count, such as the panel with the entry's settings.
  */
 export function pickEntry(actions: Actions, ownArea: string | null = null): void {
   entry = actions;
@@ -47,8 +48,9 @@ selectedKinds.add({
 });
 
 App.on("selection:changed", leaveEntry);
-// Whoever presses elsewhere in the editor no longer means the entry. Menus, dialogs and the touch bar act on it; except
-// for the menubar, they are outside the editor's element.
+// Whoever presses elsewhere in the editor no longer means the entry. Presses in menus, dialogs and the touch
+// bar don't count, because these act on the entry. All of them except the menubar are outside the element
+// `#app`.
 firstInput.add({
   id: "list-entry",
   order: 50,

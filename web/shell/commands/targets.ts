@@ -44,8 +44,8 @@ interface PickOptions {
 }
 
 /**
- * Whether layers were selected last, by the user or, for example, because a stroke has created one. Keys then act on the
- * layers, and not on what has stayed selected with them.
+ * Whether layers were selected last, by the user or, for example, because a stroke has created one. Keys then
+ * act on the layers, and not on what has stayed selected with them.
  */
 let layersLast = false;
 App.on("selection:changed", ({ ids }) => {
@@ -72,15 +72,15 @@ export function pickLayers(ids: readonly string[], options?: PickOptions): void 
 }
 
 /**
- * Changes which keyframes are selected, but not what keys act on. Only for keyframes that were deleted, and while the
- * user drags a selection rectangle. Otherwise call `pickKeys`.
+ * Changes which keyframes are selected, but not on which kind of things shortcuts act. Only call this after
+ * keyframes were deleted, and while the user drags a selection rectangle. Otherwise call `pickKeys`.
  */
 export const markKeys = (ids: readonly string[]): void =>
   void Object.assign(App.state, { selectedKeys: [...ids] });
 
 /**
- * Selects these keyframes instead of the present ones, whether the user has pressed, made or searched for them. The
- * next key acts on them.
+ * Selects these keyframes instead of the present ones, whether the user has pressed, made or searched for
+ * them. The next shortcut, such as Delete, acts on them.
  */
 export function pickKeys(ids: readonly string[]): void {
   if (ids.length) pick("keys");
@@ -199,8 +199,9 @@ const opened = () => ({ id: App.project.openId, mark: App.project.mark });
 let last: ReturnType<typeof opened> | null = null;
 
 /**
- * Parts of layers don't stay selected when another composition or project is opened. An edit may turn to another
- * composition for a moment, for example to add files that were dropped there, so this is only checked at its end.
+ * Parts of layers don't stay selected when another composition or project is opened. An edit may turn to
+ * another composition for a moment, for example to add files that were dropped there, so this is only checked
+ * at its end.
  */
 function leaveOther(): void {
   if (History.open) return;

@@ -1,6 +1,6 @@
 import { nameKey } from "../../core/text";
 
-/** Returns the same text for names that mean the same file. On most disks, capital letters make no difference. */
+/** Returns the same text for names that mean the same file. On most disks, capital letters don't matter. */
 const fileKey = (name: string): string => nameKey(name).toLowerCase();
 
 export const isSameFileName = (a: string, b: string): boolean => fileKey(a) === fileKey(b);

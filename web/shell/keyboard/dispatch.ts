@@ -218,8 +218,8 @@ export const dispatch = {
       startHold(id, event);
       return;
     }
-    // A held key selects a tool only once, and deletes or cuts only once: after the selected keyframes, their whole
-    // layer would follow. Other held keys, such as arrows, repeat their command.
+    // A held key selects a tool, deletes or cuts only once. Otherwise it would first delete the selected
+    // keyframes, and then their whole layer. Other held keys, such as arrows, repeat their command.
     if (event.repeat && (id.startsWith("tool.") || REMOVING.includes(combo))) return;
     leaveButton();
     // Input method programs send Backspace to replace a letter. `unlessReplaced` waits a moment, and only runs the

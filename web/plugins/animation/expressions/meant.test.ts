@@ -128,7 +128,7 @@ test.each([
   },
 );
 
-test("a deleted layer isn't replaced by that of a second character, but by a new one for all that followed it", () => {
+test("a deleted layer isn't replaced by that of another character, but a new one replaces it in all expressions", () => {
   enter("thisComp.layer('A').rotation");
   const alike = edit(() => Project.duplicate(App.getLayer(follower.id)!));
   const [copy] = edit(() => Project.duplicateAll([follower, one].map(({ id }) => App.getLayer(id)!))) as [
@@ -152,7 +152,7 @@ test("a deleted layer isn't replaced by one that hangs on another figure", () =>
   expect(rotationOf(follower)).toBe(7);
 });
 
-test("a new layer that another part of the same figure follows already replaces a deleted one, too", () => {
+test("a new layer also replaces a deleted one if another part of the same figure follows the new one already", () => {
   enter("thisComp.layer('A').rotation");
   const body = App.project.layers.find(({ name }) => name === "B")!;
   addOnTop({ name: "A", rotation: 7 });

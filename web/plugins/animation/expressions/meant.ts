@@ -34,20 +34,26 @@ function written(said: Said, before: string): string {
   return `'${text.slice(1, -1).replaceAll('\\"', '"').replaceAll("'", "\\'")}'`;
 }
 
-/** Returns the layer to which the text of a call leads now. */
+/** Returns the layer that now has the name or number in a call. */
 const layerSaid = ({ what, said }: Pick<NamingCall, "what" | "said">, layers: readonly Layer[]) =>
   what === "amplitude" ? amplitudeCalled(layers, said) : layerCalled(layers, said!);
 
 const newestFirst = (layers: readonly Layer[]): Layer[] =>
   layers.toSorted((a, b) => Project.idNum(b.id) - Project.idNum(a.id));
 
-/** Whether the expression means the layer `id`, but not because this has replaced `lost` there. */
+/**
+ * Whether the expression means the layer `id`, but not only since this layer has replaced the deleted layer
+ * `lost`.
+ */
 const means = ({ layers = {}, deleted = {} }: LayerExpression, id: string, lost: string): boolean =>
   Object.keys(layers).some((call) => layers[call] === id && deleted[call] !== lost);
 
-/** Returns what carries the layer and all other parts of its figure; the layer itself if it hangs on nothing. */
+/**
+ * Returns the layer that carries all parts of the layer's figure, such as the trunk; the layer itself if it
+ * has no carrier.
+ */
 const figureOf = (layer: Layer): Layer => Renderer.carriersOf(layer, layer.start).at(-1) ?? layer;
-const isHung = (layer: Layer): boolean => figureOf(layer) !== layer;
+const isCarried = (layer: Layer): boolean => figureOf(layer) !== layer;
 
 /** What a call in an expression means. */
 interface Meant {
@@ -86,8 +92,9 @@ class Meaning {
   }
 
   /**
-   * Finds the layer that the call means. A deleted one is replaced by another layer with its name: users draw a better
-   * head, or record a voice again, and then delete the old one. The call means the deleted layer again if it is pasted.
+   * Finds the layer that the call means. A deleted one is replaced by another layer with its name: users draw
+   * a better head, or record a voice again, and then delete the old one. The call means the deleted layer
+   * again if it is pasted.
    */
   #layerMeant(call: NamingCall): Meant {
     const text = callText(call.what, call.said, call.inComp);
@@ -102,12 +109,13 @@ class Meaning {
   }
 
   /**
-   * Returns the newest layer that can replace a deleted one. A layer that hangs on another figure, or that is followed by
-   * its parts, is the head or the voice of that figure. If there is no other layer, the expression fails until the user
-   * creates one.
+   * Returns the newest layer that can replace the deleted layer `id`. Layers that are attached to another
+   * figure, or that parts of another figure follow, are left out: they are the head or the voice of that
+   * figure. If there is no other layer, the expression fails until the user creates one.
    */
   #successorOf(id: string, call: NamingCall): Layer | undefined {
-    // The layers below a deleted one get new numbers, but the user hasn't meant them.
+    // The next layer gets the number of a deleted one, but the user hasn't meant it. So the old name is
+    // searched instead.
     const said = typeof call.said === "number" ? this.names.get(id) : call.said;
     const owner = this.own.layers.find(({ expr }) => Object.values(expr ?? {}).includes(this.expression));
     if (!owner || (said === undefined && call.said !== undefined)) return undefined;
@@ -115,11 +123,11 @@ class Meaning {
       Boolean(said === undefined ? amplitudeCalled([layer]) : layerCalled([layer], said));
     const isFollowing = (one: Layer, { id: leader }: Layer) =>
       Object.values(one.expr ?? {}).some((other) => means(other, leader, id));
-    const isElsewhere = (one: Layer) => !isPiece(figureOf(one), figureOf(owner));
+    const isOfOtherFigure = (one: Layer) => !isPiece(figureOf(one), figureOf(owner));
     const isFree = (layer: Layer) =>
       !isPiece(layer, owner) &&
-      !([layer, owner].every(isHung) && isElsewhere(layer)) &&
-      !this.own.layers.some((one) => isFollowing(one, layer) && isElsewhere(one));
+      !([layer, owner].every(isCarried) && isOfOtherFigure(layer)) &&
+      !this.own.layers.some((one) => isFollowing(one, layer) && isOfOtherFigure(one));
     const found = (this.#homeOf(call)?.layers ?? []).filter((layer) => isNamesake(layer) && isFree(layer));
     // An amplitude layer may also be found in another composition.
     const next = layerSaid({ what: call.what, said }, newestFirst(found));
@@ -197,8 +205,8 @@ class Meaning {
 const namesSomething = ({ text, layers, comps }: LayerExpression): boolean =>
   Boolean(layers || comps || (text && namingCalls(text).length));
 
-/** Calls `visit` with each expression of the project that names something, and the composition that contains it. */
-function eachMeaning(visit: (expression: LayerExpression, home: CompData) => void): void {
+/** Calls `visit` with each expression that names something, and with the composition that contains it. */
+function eachNamingExpression(visit: (expression: LayerExpression, home: CompData) => void): void {
   for (const home of App.project.comps.values()) {
     for (const { expr } of home.layers) {
       if (!expr) continue;
@@ -210,7 +218,7 @@ function eachMeaning(visit: (expression: LayerExpression, home: CompData) => voi
 /** Returns the names of all layers that expressions mean by their numbers. The keys are the layers' ids. */
 export function namesOfNumbered(): Map<string, string> {
   const names = new Map<string, string>();
-  eachMeaning(({ layers = {} }, home) => {
+  eachNamingExpression(({ layers = {} }, home) => {
     for (const [call, id] of Object.entries(layers)) {
       const layer = hasNumber(call) && (layerIn(home.layers, id) ?? App.findLayer(id));
       if (layer) names.set(id, layer.name);
@@ -220,11 +228,11 @@ export function namesOfNumbered(): Map<string, string> {
 }
 
 /**
- * Stores the ids that all expressions of the project mean, and adapts their texts to new names and numbers. `names` is
- * the result of `namesOfNumbered` before the edit.
+ * Stores the ids that all expressions of the project mean, and adapts their texts to new names and numbers.
+ * `names` is the result of `namesOfNumbered` before the edit.
  */
 export function storeMeanings(names?: ReadonlyMap<string, string>): void {
-  eachMeaning((expression, home) => new Meaning(expression, home, names).store());
+  eachNamingExpression((expression, home) => new Meaning(expression, home, names).store());
 }
 
 /** Whether the text of an expression leads to the right layers without the stored ids. */

@@ -30,7 +30,7 @@ const LABELS: Record<CaptureMode, Partial<Record<keyof RecordOptions, string>>> 
   shot: { region: REGION_BOX, timeline: " Thêm ảnh vào timeline tại đầu phát" },
 };
 
-/** The line that tells and changes the folder for recordings. Call `show` after the folder was chosen elsewhere. */
+/** Creates the line with the folder for recordings. `show` updates it after a choice elsewhere. */
 function folderLine(): { el: HTMLElement; show: () => void } {
   const text = h("span", { class: "record-folder-path" });
   const show = () => {

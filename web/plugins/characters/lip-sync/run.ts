@@ -26,9 +26,9 @@ const TIME_TOLERANCE_S = 1e-6;
 interface SpokenFrames {
   from: number;
   to: number;
-  /** When the mouth begins to be seen, also if nothing is heard yet. */
+  /** Time from which the mouth is seen, in seconds. The speech may begin later. */
   seenFrom: number;
-  /** Whether the recording ends at `to`. False if it can be heard for longer. */
+  /** Whether the recording ends at `to`. Otherwise it goes on after that. */
   isEnd: boolean;
   fps: number;
   /** Numbers of the composition's frames in which the speech can be heard and the mouth can be seen. */
@@ -142,13 +142,13 @@ function writeKeys(
     count++;
   };
   const halfFrame = 0.5 / fps;
-  // The first keyframe also counts for the time before it. If the recording begins with a sound, the mouth would be open
-  // until then.
+  // Before its first keyframe, the layer shows the same picture as at this keyframe. So if the recording
+  // begins with a sound, the mouth would already be open before it.
   const isWaiting = seenFrom < from - halfFrame && !hasKey(Number.NEGATIVE_INFINITY, from - TIME_TOLERANCE_S);
   if (isWaiting && pictures[0] !== rest) show(seenFrom, rest);
   for (const [i, { f }] of segments.entries()) show(frames[f]! / fps, pictures[i]!);
-  // If the recording ends with a sound, the mouth would stay open until the next keyframe. This may be far away, unless
-  // it belongs to the same recording, or to one that begins right here.
+  // If the recording ends with a sound, the mouth would stay open until the next keyframe, so it is closed
+  // here. Exceptions: another recording follows at once, or the rest of this one has its keyframes already.
   const end = isEnd ? to + halfFrame : Number.POSITIVE_INFINITY;
   const isFollowed = hasKey(to - halfFrame + TIME_TOLERANCE_S, end);
   if (!isFollowed) show(to, rest);

@@ -39,16 +39,16 @@ function keepPictures(layer: Layer, kids: readonly Layer[]): void {
   const before = data.items.map((item) => ("layerId" in item ? item.layerId : ""));
   const now = kids.map(({ id }) => id);
   const known = data.knownPictures ?? before;
-  // If there is no list, or one that names no layers, it doesn't tell what has changed.
+  // Without an old list that names layers, nobody can tell what has changed.
   if (before.join() === now.join() || !known.length || !before.every(Boolean)) return;
-  const still: Choice = { v: data.index, deletedPicture: data.deletedPicture };
-  const choices = [...(layer.keys[Switch.PROP] ?? []), still];
+  const withoutKeys: Choice = { v: data.index, deletedPicture: data.deletedPicture };
+  const choices = [...(layer.keys[Switch.PROP] ?? []), withoutKeys];
   const nameOf = (id: string) => data.items[before.indexOf(id)]?.name ?? "";
   data.knownPictures = followPictures(choices, before, now, known, nameOf);
   if (data.knownPictures.join() === now.join()) delete data.knownPictures;
-  data.index = Number(still.v);
-  data.deletedPicture = still.deletedPicture;
-  if (!still.deletedPicture) delete data.deletedPicture;
+  data.index = Number(withoutKeys.v);
+  data.deletedPicture = withoutKeys.deletedPicture;
+  if (!withoutKeys.deletedPicture) delete data.deletedPicture;
 }
 
 /** Updates the list of the layer's pictures. Returns whether it was outdated. */
@@ -84,12 +84,13 @@ function syncAll(sync: (layer: Layer) => void): void {
 }
 
 /**
- * Layers that can switch between several pictures store a list of the pictures. `run` updates this list at the end of
- * each edit, so that the change belongs to the edit's undo step.
+ * Layers that can switch between several pictures store a list of the pictures. `run` updates this list at
+ * the end of each edit, so that the change belongs to the edit's undo step.
  *
- * `finish` is called before an edit begins. If the list in a loaded file is outdated, `finish` updates it, so that
- * this change doesn't become part of the user's next undo step. Keyframes stay as they are, because the user hasn't added
- * or removed pictures. Inside another edit, however, the user may have done so, and `run` will adapt the keyframes.
+ * `finish` is called before an edit begins. If the list in a loaded file is outdated, `finish` updates it, so
+ * that this change doesn't become part of the user's next undo step. Keyframes stay as they are, because the
+ * user hasn't added or removed pictures. Inside another edit, however, the user may have done so, and `run`
+ * will adapt the keyframes.
  */
 commitWorks.add({
   id: "switch",

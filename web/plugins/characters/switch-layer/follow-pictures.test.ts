@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import { type Choice, followPictures } from "./follow-pictures";
 
 /**
- * Selects the pictures r, a, o and e in turn, changes the pictures step by step, and returns what is selected then. A
- * step "+A" selects the picture A once more.
+ * Selects the pictures r, a, o and e in turn, changes the pictures step by step, and returns what is selected
+ * then. A step "+A" selects the picture A once more.
  */
 function selectedAfter(steps: string, nameOf = (id: string) => id): string {
   const choices: Choice[] = [0, 1, 2, 3].map((v) => ({ v }));

@@ -6,13 +6,17 @@ export type Choice = Pick<Keyframe, "v" | "deletedPicture">;
 
 type Ids = readonly string[];
 
-/** Choices select places. Each place belongs to a picture, also after this was deleted. */
+/**
+ * A place in the order of a switch layer's pictures. Choices select places: if the user puts the pictures in
+ * another order, the places get other pictures. A place keeps the id of a deleted picture until another one
+ * replaces it.
+ */
 interface Place {
   id: string;
 }
 
 /** Whether those of the `pictures` that still exist lie in the same order as before. */
-function keepOrder(pictures: Ids, before: Ids, now: Ids): boolean {
+function isOrderKept(pictures: Ids, before: Ids, now: Ids): boolean {
   const kept = before.filter((id) => pictures.includes(id) && now.includes(id));
   return kept.join() === now.filter((id) => kept.includes(id)).join();
 }
@@ -35,8 +39,8 @@ class Places {
   #isPresent = ({ id }: Place) => this.#ids.includes(id);
 
   /**
-   * Where a picture was deleted, a new one is shown that has no place of its own yet. Until there is one, the picture
-   * before it is shown.
+   * Finds the picture for each place. The place of a deleted picture shows the new picture that follows, if
+   * there is one without a place of its own. Otherwise it shows the same picture as the place before it.
    */
   #findShown(): Map<Place, number> {
     const shown = new Map<Place, number>();
@@ -68,14 +72,17 @@ class Places {
     return this.#ids.slice(from + 1, to < 0 ? undefined : to).filter((one) => one !== id);
   }
 
-  /** Gives the places to the same pictures in their present order. */
+  /** Assigns the present pictures of these places to the same places again, in their new order. */
   #sort(places: readonly Place[]): void {
     const present = places.filter(this.#isPresent);
     const ids = present.map(({ id }) => id).sort((a, b) => this.#ids.indexOf(a) - this.#ids.indexOf(b));
     for (const [i, place] of present.entries()) place.id = ids[i]!;
   }
 
-  /** Puts the places in the order of their pictures. That of a deleted one stays right after the place before it. */
+  /**
+   * Puts the places in the order of their pictures. The place of a deleted picture still follows the same
+   * place as before.
+   */
   #arrange(): void {
     const old = this.#list;
     this.#list = old
@@ -85,10 +92,10 @@ class Places {
       if (!this.#isPresent(place)) this.#list.splice(this.#list.indexOf(old[i - 1]!) + 1, 0, place);
   }
 
-  /** Returns the selected place. A new picture gets one when it is selected. */
+  /** Returns the place that the choice selects. A new picture gets a place when it is selected. */
   selectedBy({ v, deletedPicture }: Choice): Place | undefined {
     const deleted = deletedPicture ? this.#of(deletedPicture) : undefined;
-    // If the index is another one, something else was selected since.
+    // If the index has changed, the user has selected another picture since.
     if (deleted && this.#shown.get(deleted) === v) return deleted;
     const id = this.#ids[util.clamp(Math.round(Number(v) || 0), 0, Math.max(0, this.#ids.length - 1))];
     if (id === undefined) return undefined;
@@ -105,11 +112,12 @@ class Places {
   update(now: Ids, nameOf: (id: string) => string): void {
     const before = this.#ids;
     const old = this.#list.map(({ id }) => id);
-    // A new picture that has replaced a deleted one keeps its place from now on, so that no other new picture can take it.
-    // There are two exceptions. If there are more new pictures than deleted ones, the user may be about to delete further
-    // ones, and only then it is clear which replaces which. And if the user only moved a new picture past the place of a
-    // deleted one, and moves it on now, it leaves the place.
-    const isMovedOn = (id: string) => keepOrder(old, before, now) && !keepOrder([...old, id], before, now);
+    // A new picture that has replaced a deleted one keeps its place from now on, so that no other new picture
+    // can take it. There are two exceptions. If there are more new pictures than deleted ones, the user may
+    // be about to delete further ones, and only then it is clear which replaces which. And if the user only
+    // moved a new picture past the place of a deleted one, and moves it on now, it leaves the place.
+    const isMovedOn = (id: string) =>
+      isOrderKept(old, before, now) && !isOrderKept([...old, id], before, now);
     for (const id of before.filter((one) => this.#clearlyReplaces(one))) {
       const replaced = this.#replacedBy(id)!;
       if (!now.includes(replaced.id) && !isMovedOn(id)) replaced.id = id;
@@ -122,8 +130,8 @@ class Places {
       if (beside.length > 1 && copies.length === 1) place.id = copies[0]!;
     }
     this.#ids = now;
-    const back = this.#list.filter((place) => this.#isPresent(place) && !before.includes(place.id));
-    this.#sort(this.#list.filter((place) => !back.includes(place)));
+    const returned = this.#list.filter((place) => this.#isPresent(place) && !before.includes(place.id));
+    this.#sort(this.#list.filter((place) => !returned.includes(place)));
     this.#arrange();
     this.#shown = this.#findShown();
   }
@@ -144,14 +152,15 @@ class Places {
 }
 
 /**
- * Call this after pictures were added, deleted or moved. `before` and `now` contain their ids from bottom to top. `known`
- * is the result of the last call: the pictures that have a place, including deleted ones. At first, all have one.
+ * Call this after pictures were added, deleted or moved. `before` and `now` contain their ids from bottom to
+ * top. `known` is the result of the last call: the ids of the pictures that have a place (see `Place`),
+ * including deleted ones. At first, all pictures have one.
  *
  * - If pictures with a place change their order, the places stay, so each choice selects another picture.
  *
- * - New pictures get a place when something selects them. Until then, they can be moved without changing what is
- *   selected. One that lies where another was deleted is selected instead of it. If there are several, this is the one
- *   with the same name. `nameOf` returns the name that a picture had in `before`.
+ * - New pictures get a place when something selects them. Until then, they can be moved without changing what
+ *   is selected. One that lies where another was deleted is selected instead of it. If there are several,
+ *   this is the one with the same name. `nameOf` returns the name that a picture had in `before`.
  *
  * - If a deleted picture returns, it is selected again.
  */

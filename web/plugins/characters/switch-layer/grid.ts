@@ -94,21 +94,20 @@ const picturesOf = (layer: Layer): string =>
     .items.map(({ mediaId }) => mediaId)
     .join();
 
-function build(container: HTMLElement, layer: Layer, { field, add, getLayer }: SectionPort): void {
-  const { id } = layer;
-  let keyed = true;
-  const grid = h("div", { class: "sw-grid" });
+/** Creates a button for each picture. `refresh` shows the pictures of the piece at the playhead. */
+function pictureGrid(getLayer: SectionPort["getLayer"], choose: (index: number) => void) {
+  const el = h("div", { class: "sw-grid" });
   let cells: HTMLElement[] = [];
   let pictures: string | undefined;
   const fill = (piece: Layer) => {
     pictures = picturesOf(piece);
     cells = Array.from({ length: Switch.count(piece) }, (_, index) =>
       cellOf(piece, index, () => {
-        choosePicture(id, index, keyed);
+        choose(index);
         refresh();
       }),
     );
-    grid.replaceChildren(...cells);
+    el.replaceChildren(...cells);
     if (Switch.isPre(piece)) void repaint(piece, cells);
   };
   const refresh = () => {
@@ -119,6 +118,13 @@ function build(container: HTMLElement, layer: Layer, { field, add, getLayer }: S
     const shown = piece ? Switch.indexAt(piece, time) : -1;
     for (const [index, cell] of cells.entries()) cell.classList.toggle("on", index === shown);
   };
+  return { el, refresh };
+}
+
+function build(container: HTMLElement, layer: Layer, { field, add, getLayer }: SectionPort): void {
+  const { id } = layer;
+  let keyed = true;
+  const grid = pictureGrid(getLayer, (index) => choosePicture(id, index, keyed));
   const box = field.checkbox({ get: () => keyed, set: (on: boolean) => void (keyed = on) });
   const buttons = [
     { label: "+ Thêm ảnh...", run: () => void addPictures(layer) },
@@ -128,7 +134,7 @@ function build(container: HTMLElement, layer: Layer, { field, add, getLayer }: S
   if (LipSync) buttons.push({ label: "Tự khớp khẩu hình...", run: () => LipSync.dialog(getLayer()) });
   container.append(
     ...notes(layer, Switch.count(layer)),
-    grid,
+    grid.el,
     h("label", { class: "sw-keyed" }, box.el, "Tạo keyframe khi chọn hình"),
     h(
       "div",
@@ -136,8 +142,8 @@ function build(container: HTMLElement, layer: Layer, { field, add, getLayer }: S
       buttons.map((one) => field.button(one).el),
     ),
   );
-  add({ refresh });
-  refresh();
+  add(grid);
+  grid.refresh();
 }
 
 sections.add({ id: "switch", title: "Đổi hình", order: 4, appliesTo: isSwitch, build });

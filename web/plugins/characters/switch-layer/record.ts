@@ -17,7 +17,7 @@ refs.add({
       if (item.mediaId) item.mediaId = ref("media", item.mediaId) ?? undefined;
       if (item.layerId) item.layerId = ref("layer", item.layerId, "anywhere") ?? undefined;
     }
-    // If a deleted picture is pasted, it has a new id, by which the keyframes that meant it must recognise it.
+    // A deleted picture gets a new id when it is pasted. Keyframes that meant it recognise it by this id.
     const known = Array.isArray(data.knownPictures) ? data.knownPictures : [];
     for (const [i, id] of known.entries()) known[i] = ref("layer", id, "anywhere") ?? "";
     const keys = layer.keys?.[Switch.PROP];

@@ -44,7 +44,10 @@ export const segmentRole: LayerRole = {
   },
 };
 
-/** Returns the lower segments of the limb that ends with the layer: the forearm of a hand, or the pieces of one that was cut. */
+/**
+ * Returns the lower segment of the limb that ends with the layer, such as a hand's forearm. If it was cut,
+ * returns all pieces.
+ */
 const segmentsAbove = (end: Layer): Layer[] =>
   App.project.layers.filter((lower) => {
     const [named, parent] = [App.getLayer(lower.ik?.end), App.getLayer(end.parent)];
@@ -52,9 +55,9 @@ const segmentsAbove = (end: Layer): Layer[] =>
   });
 
 /**
- * The hand or foot of a limb can be replaced by another layer, for example by one that shows an open hand or a fist.
- * Until the new layer hangs on the limb, this ends at the same point without it. Otherwise the limb would move, and the
- * new layer would be attached to it in the wrong pose.
+ * The hand or foot of a limb can be replaced by another layer, for example by one that shows an open hand or
+ * a fist. Until the new layer is attached, the limb ends at the same point without a hand. Otherwise it would
+ * move, and the new layer would be attached to it in the wrong pose.
  */
 export const endRole: LayerRole = {
   has: (layer) => segmentsAbove(layer).length > 0,

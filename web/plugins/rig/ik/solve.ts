@@ -90,7 +90,8 @@ export const solving = {
 } satisfies Partial<IKApi>;
 
 /**
- * Position of a limb's wrist in the coordinates of its lower segment (`lowerId`), at the time `t`, when this is shown.
+ * Position of a limb's wrist in the coordinates of its lower segment (`lowerId`), at a time `t` at which this
+ * segment is shown.
  */
 interface Wrist {
   lowerId: string;
@@ -135,7 +136,8 @@ function updateChainReferences(): void {
     if (!chain) continue;
     const { a: upper, c: end, target, k } = chain;
     const known = find(upper.ikLower);
-    // If the lower segment was cut before it got inverse kinematics, only some of its parts have it.
+    // If the lower segment was cut before the limb got inverse kinematics, only some of its pieces have the
+    // data (`ik`).
     if (!known?.ik || Renderer.parentOf(known, known.start) !== upper) upper.ikLower = lower.id;
     const now = { upper: upper.id, end: end?.id ?? k.end, target: target?.id ?? k.target };
     if (Object.entries(now).some(([part, id]) => k[part as keyof typeof now] !== id))

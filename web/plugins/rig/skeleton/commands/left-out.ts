@@ -11,25 +11,29 @@ const NO_NAMES =
   'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
 const MAX_SHOWN_LAYERS = 3;
 
-/** Layers that name a trunk and at least this many bones in all are a figure, and not only single parts. */
+/** Layers whose names mean a trunk and at least this many bones in all are a figure, not single parts. */
 const MIN_BONES_OF_FIGURE = 3;
 
 const bonesNamedBy = (layer: Layer): string[] =>
   [layer, ...groupsOf(layer)].flatMap(({ name }) => Skeleton.nameToBone(name) ?? []);
 
-function nameFigure(layers: readonly Layer[]): boolean {
+function formFigure(layers: readonly Layer[]): boolean {
   const bones = new Set(layers.flatMap(bonesNamedBy));
   return bones.size >= MIN_BONES_OF_FIGURE && (bones.has("chest") || bones.has("hips"));
 }
 
-/** Returns the main body part of the figure to which the layer belongs, if this figure is rigged without a skeleton. */
+/**
+ * Returns the main body part of the figure to which the layer belongs, if this figure is rigged without a
+ * skeleton.
+ */
 const rootOf = (layer: Layer): Layer | null =>
   skeletonsOf(layer).length ? null : (App.CharRig?.rootOfLayer(layer, App.project.layers) ?? null);
 
 /**
- * Users who have rigged a figure without a skeleton may want to move it to one later. Returns the main body parts of the
- * figures that they mean then: those of which something is selected, or else the only figure for which the skeleton can
- * be meant.
+ * Users who have rigged a figure without a skeleton may want to attach it to one later. Returns the main body
+ * parts of the figures that the user means by that. These are the figures of which something is selected. If
+ * there are none, it is the only rigged figure, unless the user may have created the skeleton for other
+ * layers.
  */
 function riggedFiguresFor(skeleton: Layer): Layer[] {
   const selected = App.getSelectedLayers().flatMap((layer) => rootOf(layer) ?? []);
@@ -45,15 +49,16 @@ function riggedFiguresFor(skeleton: Layer): Layer[] {
     const movers = skeletonsOf(layer);
     return movers.length ? movers.includes(skeleton) : isFree(layer);
   };
-  if (nameFigure(others.filter(isCandidate))) return [];
+  if (formFigure(others.filter(isCandidate))) return [];
   const free = roots.filter(isFree);
   const figures = free.length ? free : roots;
   return figures.length > 1 ? [] : figures;
 }
 
 /**
- * Returns a function that tells whether a layer stays where it is when layers are attached to the skeleton by their
- * names: it belongs to another figure, and the user hasn't selected it in order to move it to this skeleton.
+ * Returns a function that tells whether a layer stays where it is when layers are attached to the skeleton by
+ * their names: it belongs to another figure, and the user hasn't selected it in order to move it to this
+ * skeleton.
  */
 export function staysElsewhere(skeleton: Layer): (layer: Layer) => boolean {
   const meant = riggedFiguresFor(skeleton);

@@ -19,7 +19,7 @@ const MATRIX_TOLERANCE = 1e-6;
 /** Runs `work`, which attaches layers to other bones, and moves the layers back to where their pictures were. */
 export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
   const movableLayers = App.project.layers.filter((layer) => !isSkel(layer) && !layer.locked);
-  // Layers are attached to bones as these stand at this time.
+  // When a layer is attached to a bone, the bone's pose at this time counts.
   const carriedAt = new Map(movableLayers.map((layer) => [layer, placeMoment(layer)]));
   const placeOf = (layer: Layer) => {
     const t = momentOf(layer);
