@@ -21,6 +21,7 @@ export function typeNow(field: HTMLInputElement | HTMLTextAreaElement): void {
   field.select();
 }
 
+/** The field from which `applyTyped` is taking the focus for a moment. */
 let applying: HTMLElement | null = null;
 
 /**

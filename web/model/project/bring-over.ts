@@ -36,6 +36,7 @@ export interface TakenTime extends Span {
 
 export const compsIn = (clips: readonly Layer[]): CompData[] => clips.flatMap((clip) => compIn(clip) ?? []);
 
+/** Whether any clip shows the composition. */
 const isHosted = ({ comp }: CompData): boolean =>
   Project.allLayers().some((layer) => hostedComp(layer) === comp.id);
 
@@ -223,10 +224,11 @@ function copyFrom(data: CompData, other: CompData, time: TakenTime, preferred: r
 
 /**
  * Copies the layers that the composition has lost by cuts and that are seen during the time that it takes
- * over. What the user has deleted here or added to another part isn't copied.
+ * over. What the user has deleted in this composition or added to another part isn't copied.
  */
 export function bringOver(data: CompData, others: readonly CompData[], time: TakenTime): void {
   const sources = others.filter(({ comp }) => comp !== data.comp);
+  // If a composition covers the whole time, it alone tells what was there. Otherwise all of them are needed.
   const whole = sources.find(({ comp }) => {
     const { from, to } = limitsOf(comp);
     return from < time.from + TOLERANCE && to > time.to - TOLERANCE;

@@ -35,7 +35,7 @@ class Places {
     this.#shown = this.#findShown();
   }
 
-  #of = (id: string) => this.#list.find((place) => place.id === id);
+  #placeOf = (id: string) => this.#list.find((place) => place.id === id);
   #isPresent = ({ id }: Place) => this.#ids.includes(id);
 
   /**
@@ -48,7 +48,7 @@ class Places {
     for (const place of this.#list) {
       const next = this.#ids[last + 1];
       if (this.#isPresent(place)) last = this.#ids.indexOf(place.id);
-      else if (next !== undefined && !this.#of(next)) last++;
+      else if (next !== undefined && !this.#placeOf(next)) last++;
       shown.set(place, Math.max(0, last));
     }
     return shown;
@@ -59,16 +59,16 @@ class Places {
 
   /** Whether a new picture replaces a deleted one, and no new picture beside it could be meant instead. */
   #clearlyReplaces(id: string): boolean {
-    if (this.#of(id) || !this.#replacedBy(id)) return false;
+    if (this.#placeOf(id) || !this.#replacedBy(id)) return false;
     const next = this.#ids[this.#ids.indexOf(id) + 1];
-    return next === undefined || this.#of(next) !== undefined || this.#clearlyReplaces(next);
+    return next === undefined || this.#placeOf(next) !== undefined || this.#clearlyReplaces(next);
   }
 
   /** Returns the new pictures between the picture `id` and the nearest ones that have a place. */
   #newBeside(id: string): string[] {
     const at = this.#ids.indexOf(id);
-    const from = this.#ids.findLastIndex((one, i) => i < at && this.#of(one));
-    const to = this.#ids.findIndex((one, i) => i > at && this.#of(one));
+    const from = this.#ids.findLastIndex((one, i) => i < at && this.#placeOf(one));
+    const to = this.#ids.findIndex((one, i) => i > at && this.#placeOf(one));
     return this.#ids.slice(from + 1, to < 0 ? undefined : to).filter((one) => one !== id);
   }
 
@@ -94,18 +94,18 @@ class Places {
 
   /** Returns the place that the choice selects. A new picture gets a place when it is selected. */
   selectedBy({ v, deletedPicture }: Choice): Place | undefined {
-    const deleted = deletedPicture ? this.#of(deletedPicture) : undefined;
+    const deleted = deletedPicture ? this.#placeOf(deletedPicture) : undefined;
     // If the index has changed, the user has selected another picture since.
     if (deleted && this.#shown.get(deleted) === v) return deleted;
     const id = this.#ids[util.clamp(Math.round(Number(v) || 0), 0, Math.max(0, this.#ids.length - 1))];
     if (id === undefined) return undefined;
-    if (!this.#of(id)) {
+    if (!this.#placeOf(id)) {
       const replaced = this.#replacedBy(id);
       if (replaced) replaced.id = id;
       else this.#list.push({ id });
       this.#arrange();
     }
-    return this.#of(id);
+    return this.#placeOf(id);
   }
 
   /** Adapts the places after the pictures were changed. `now` contains the pictures that are present now. */
