@@ -77,12 +77,16 @@ const inScope = <T>(child: CompData, work: () => T): T =>
 
 /**
  * A picture of a nested composition begins and ends at multiples of this many pixels of the composition, so that caches
- * stay valid. These are at most `MAX_STEP_PX` pixels of the picture.
+ * stay valid. For a large picture, these are pixels of the picture. Otherwise, it would reach far beyond the canvas.
  */
 const GRID_PX = 64;
-const MAX_STEP_PX = 256;
 /** Compositions that are drawn more than this many times as large as they are need large pictures. */
 const LARGE = 4;
+/**
+ * The sides of large pictures are multiples of this many pixels. While a camera moves in, each frame needs another size,
+ * and so they can share canvases.
+ */
+const SIDE_STEP_PX = 256;
 /**
  * A large picture has at most this many pixels for each one of the canvas. Only compositions that are strongly squeezed
  * or skewed would need more, which would take too long.
@@ -123,11 +127,10 @@ function drawAsPicture(ctx: Ctx, area: Box, draw: (ctx: Ctx) => void): void {
   const part = overlap(area, seen);
   if (!part) return;
   const k = enlargementIn(ctx, seen);
-  const step = Math.min(GRID_PX, 2 ** Math.floor(Math.log2(MAX_STEP_PX / k)));
+  const step = k > LARGE ? Math.max(1, Math.floor(GRID_PX / k)) : GRID_PX;
   const [x, y] = [part.x0, part.y0].map((v) => Math.floor(v / step) * step) as [number, number];
   const [w, h] = [part.x1 - x, part.y1 - y].map((v) => Math.ceil(v / step) * step) as [number, number];
-  // While a camera moves in, large pictures change their size with each frame. Rounded up, they can share canvases.
-  const unit = k > LARGE ? MAX_STEP_PX : 1;
+  const unit = k > LARGE ? SIDE_STEP_PX : 1;
   const own = Renderer.canvas(Math.ceil((w * k) / unit) * unit, Math.ceil((h * k) / unit) * unit);
   own.setTransform(k, 0, 0, k, -x * k, -y * k);
   draw(own);
