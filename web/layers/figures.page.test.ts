@@ -304,7 +304,7 @@ test("while the camera moves into a composition, nothing shines through between 
   }
 });
 
-test("shapes are sharp however large their composition is shown", () => {
+test("shapes are sharp however large their composition is shown, unless the picture is gone in a moment", () => {
   street((host, parts) => {
     const bars = [0, 60].map((x) => {
       const bar = newLayer(`bar${x}`, "solid", "Thanh", [WIDTH / 2 + x, HEIGHT / 2]);
@@ -315,9 +315,13 @@ test("shapes are sharp however large their composition is shown", () => {
     App.project.layers.pop();
     host.scale = [1500, 1500];
   });
-  const { data } = frame();
-  const row = Array.from({ length: WIDTH }, (_, x) => data[4 * (80 * WIDTH + x)]!);
-  expect(row.filter((grey) => grey > 30 && grey < 225).length).toBeLessThan(5);
+  const softPixels = () => {
+    const { data } = frame();
+    const row = Array.from({ length: WIDTH }, (_, x) => data[4 * (80 * WIDTH + x)]!);
+    return row.filter((grey) => grey > 30 && grey < 225).length;
+  };
+  expect(softPixels()).toBeLessThan(5);
+  expect(Renderer.within({ isBrief: true }, softPixels)).toBeGreaterThan(5);
 });
 
 test("a figure may reach beyond its open frame, whatever is done to it", () => {

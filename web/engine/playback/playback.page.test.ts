@@ -7,6 +7,7 @@ import type { Layer } from "../../core/records";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
 import { Media } from "../media/api";
+import { Renderer } from "../renderer/api";
 import { Engine } from "./api";
 import { sharesAtCuts } from "./handover";
 import { clipOccurrences } from "./walk";
@@ -114,6 +115,20 @@ describe("the playhead", () => {
     expect(App.state.playing).toBe(false);
     Engine.play();
     expect(App.state.time).toBe(0);
+  });
+
+  test("draws pictures fast only while it moves on, and never for an export", () => {
+    const drawn: boolean[] = [];
+    const render = vi.spyOn(Renderer, "render").mockImplementation(() => void drawn.push(Renderer.isBrief));
+    Engine.play();
+    pass(1);
+    const release = Engine.holdExport();
+    pass(1);
+    release();
+    Engine.pause();
+    pass(1);
+    render.mockRestore();
+    expect(drawn).toEqual([true, false, false]);
   });
 
   test("starts again when it loops, but never during an export", () => {

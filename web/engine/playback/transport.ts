@@ -263,7 +263,8 @@ export const transport = {
       if (scale === 1) Renderer.render(Engine.ctx, t);
       else Renderer.render(Engine.ctx, t, { scale });
     };
-    const missing = Renderer.missingAfter(() => Renderer.within({ purpose: framePurpose(), isMoving }, draw));
+    const scope = { purpose: framePurpose(), isMoving, isBrief: Engine.playing && !Engine.exporting };
+    const missing = Renderer.missingAfter(() => Renderer.within(scope, draw));
     if (missing === "part") Engine.isWhole = false;
     App.emit("frame:rendered", { t });
   },

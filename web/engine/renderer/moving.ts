@@ -212,7 +212,8 @@ class MovedFrame {
     if (!place || place.box.width * place.box.height > MAX_SHIFTED_SIZE * width * height) return false;
     let cachedLayer = this.#before.own.get(layer);
     if (cachedLayer?.shape !== shape) {
-      const drawn = this.#drawCached(place.box, (to) => this.#drawParts(to, [layer]));
+      const draw = (to: Ctx) => Renderer.within({ isBrief: true }, () => this.#drawParts(to, [layer]));
+      const drawn = this.#drawCached(place.box, draw);
       if (!drawn) return false;
       cachedLayer = { ...drawn, shape, x: place.x, y: place.y };
     }

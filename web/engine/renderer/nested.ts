@@ -108,7 +108,8 @@ function enlargementIn(ctx: Ctx, seen: Box): number {
   const steps = hasCard() || scale > LARGE ? 1 : scale > 2 ? 2 : 4;
   const { width, height } = ctx.canvas;
   const { w, h } = sizeOf(seen);
-  const affordable = Math.floor(Math.sqrt((MAX_PIXELS * width * height) / (w * h)));
+  const mayBeSoft = Renderer.isBrief && !hasCard();
+  const affordable = mayBeSoft ? LARGE : Math.floor(Math.sqrt((MAX_PIXELS * width * height) / (w * h)));
   return Math.min(Math.ceil(scale * steps) / steps, Math.max(LARGE, affordable));
 }
 
