@@ -53,8 +53,8 @@ const segmentsAbove = (end: Layer): Layer[] =>
 
 /**
  * The hand or foot of a limb can be replaced by another layer, for example by one that shows an open hand or a fist.
- * Until the new layer hangs on the limb, this ends at the same point without it. Otherwise the limb would move, and the
- * new layer would be attached to it in the wrong pose.
+ * Until the new layer is attached, the limb goes on ending at the same point. Otherwise the limb would move, and the new
+ * layer would be attached to it in the wrong pose.
  */
 export const endRole: LayerRole = {
   has: (layer) => segmentsAbove(layer).length > 0,

@@ -90,7 +90,8 @@ export const solving = {
 } satisfies Partial<IKApi>;
 
 /**
- * Position of a limb's wrist in the coordinates of its lower segment (`lowerId`), at the time `t`, when this is shown.
+ * Position of a limb's wrist in the coordinates of its lower segment (`lowerId`), at a time `t` at which this segment is
+ * shown.
  */
 interface Wrist {
   lowerId: string;

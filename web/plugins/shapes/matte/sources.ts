@@ -67,7 +67,8 @@ export const looking = {
   users: (layer) => App.project.layers.filter((one) => one.matte?.src === layer.id),
 
   can(layer, source) {
-    // Other parts of a cut clip stand for the layer itself while only the layer is shown.
+    // A reference to a cut clip leads to the part that is shown. If the layer is a part of the same clip, this may be the
+    // layer itself.
     if (!layer || !source || pieceAt(source, layer.start) === layer) return false;
     let at: Layer | null = source;
     for (let step = 0; at && step < MAX_CHAIN; step++) {
