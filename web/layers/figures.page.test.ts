@@ -17,6 +17,7 @@ import type { Layer } from "../core/records";
 import { Media } from "../engine/media/api";
 import { openFrames, Renderer } from "../engine/renderer/api";
 import { defaultComp } from "../model/comp";
+import { History } from "../model/history/api";
 import { newLayer } from "../model/layer";
 import { rect } from "../model/path/bezier";
 import { Masks } from "../plugins/shapes/masks-api";
@@ -322,6 +323,26 @@ test("shapes are sharp however large their composition is shown, unless the pict
   };
   expect(softPixels()).toBeLessThan(5);
   expect(Renderer.within({ isBrief: true }, softPixels)).toBeGreaterThan(5);
+});
+
+test("a figure is drawn fast while it is dragged, and as sharply as possible afterwards", () => {
+  street((host) => App.setSelection([host.id]));
+  const drawn: boolean[] = [];
+  const { drawNested } = Renderer;
+  vi.spyOn(Renderer, "drawNested").mockImplementation((...what) => {
+    drawn.push(Renderer.isBrief);
+    drawNested(...what);
+  });
+  const scaleTo = (percent: number) => {
+    App.project.layers[0]!.scale = [percent, percent];
+    Renderer.within({ purpose: "show", isMoving: true }, frame);
+  };
+  const drag = History.begin("Kéo");
+  scaleTo(900);
+  scaleTo(950);
+  drag.commit();
+  scaleTo(950);
+  expect(drawn).toEqual([true, true, false]);
 });
 
 test("a figure may reach beyond its open frame, whatever is done to it", () => {

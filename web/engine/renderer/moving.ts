@@ -116,14 +116,19 @@ class MovedFrame {
   #drawMoving(layer: Layer): void {
     const { ctx, plan } = this;
     const { width, height } = ctx.canvas;
-    if (!isDragging() || hasCard() || plan.hasPass(layer)) plan.drawOne(ctx, layer);
-    else if (width * height > LARGE_CANVAS_PIXELS) this.#drawHalved(layer);
-    else {
-      ctx.save();
-      ctx.imageSmoothingQuality = "low";
+    if (!isDragging() || hasCard() || plan.hasPass(layer)) {
       plan.drawOne(ctx, layer);
-      ctx.restore();
+      return;
     }
+    Renderer.within({ isBrief: true }, () => {
+      if (width * height > LARGE_CANVAS_PIXELS) this.#drawHalved(layer);
+      else {
+        ctx.save();
+        ctx.imageSmoothingQuality = "low";
+        plan.drawOne(ctx, layer);
+        ctx.restore();
+      }
+    });
   }
 
   /** Draws the layer at half its size. Effects then only have to process a quarter of the pixels. */
