@@ -131,6 +131,22 @@ describe("the playhead", () => {
     expect(drawn).toEqual([true, false, false]);
   });
 
+  test("gets a detailed picture as soon as it rests after a fast search", async () => {
+    const drawn: boolean[] = [];
+    const render = vi.spyOn(Renderer, "render").mockImplementation(() => {
+      drawn.push(Renderer.isBrief);
+      if (Renderer.isBrief) Renderer.reportMissing("detail");
+    });
+    for (const t of [2, 4]) Engine.seek(t);
+    pass(0);
+    expect(drawn).toEqual([true]);
+    await vi.waitFor(() => {
+      pass(0);
+      expect(drawn).toEqual([true, false]);
+    });
+    render.mockRestore();
+  });
+
   test("starts again when it loops, but never during an export", () => {
     Engine.loop = true;
     Engine.play();

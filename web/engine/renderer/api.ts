@@ -82,7 +82,7 @@ export interface DrawScope {
    */
   isMoving: boolean;
   /**
-   * Whether the picture is seen only for a moment, during playback or a drag. It must be fast, so nested compositions that
+   * Whether the picture is seen only for a moment, during playback, a drag or a search. It must be fast, so nested compositions that
    * are shown very large may be less sharp.
    */
   isBrief: boolean;

@@ -109,6 +109,7 @@ function enlargementIn(ctx: Ctx, seen: Box): number {
   const { width, height } = ctx.canvas;
   const { w, h } = sizeOf(seen);
   const mayBeSoft = Renderer.isBrief && !hasCard();
+  if (mayBeSoft && scale > LARGE) Renderer.reportMissing("detail");
   const affordable = mayBeSoft ? LARGE : Math.floor(Math.sqrt((MAX_PIXELS * width * height) / (w * h)));
   return Math.min(Math.ceil(scale * steps) / steps, Math.max(LARGE, affordable));
 }
