@@ -94,8 +94,9 @@ const SIDE_STEP_PX = 256;
 const MAX_PIXELS = 4;
 
 /**
- * Returns how many times as large as the composition its picture must be, so that the context never enlarges it. `seen`:
- * the area of the canvas, in coordinates of the composition.
+ * Returns how many times as large as the composition its picture must be, so that the context doesn't enlarge it. Only
+ * large pictures may be enlarged, if they would take too long. `seen`: the area of the canvas, in coordinates of the
+ * composition.
  *
  * Edges between pixels of the composition should lie between pixels of its picture. Otherwise, a dark line appears
  * between two shapes that touch. With a whole number they always do. Without a graphics card, that often takes too long;
