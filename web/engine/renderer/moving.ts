@@ -85,7 +85,7 @@ class MovedFrame {
     readonly shown: readonly Layer[],
     last?: DrawnComp,
   ) {
-    const target = `${targetOf(ctx)} ${plan.t}`;
+    const target = `${targetOf(ctx)} ${plan.t} ${Renderer.isBrief}`;
     const stills = new Map(shown.map((layer) => [layer, unchangedLayer(ctx, plan, layer)]));
     this.drawnComp = { target, stills, runs: [], own: new Map() };
     this.#before = last?.target === target ? last : undefined;
