@@ -17,6 +17,7 @@ import type { Layer } from "../core/records";
 import { Media } from "../engine/media/api";
 import { openFrames, Renderer } from "../engine/renderer/api";
 import { defaultComp } from "../model/comp";
+import { History } from "../model/history/api";
 import { newLayer } from "../model/layer";
 import { rect } from "../model/path/bezier";
 import { Masks } from "../plugins/shapes/masks-api";
@@ -304,7 +305,7 @@ test("while the camera moves into a composition, nothing shines through between 
   }
 });
 
-test("shapes are sharp however large their composition is shown", () => {
+test("shapes are sharp however large their composition is shown, unless the picture is gone in a moment", () => {
   street((host, parts) => {
     const bars = [0, 60].map((x) => {
       const bar = newLayer(`bar${x}`, "solid", "Thanh", [WIDTH / 2 + x, HEIGHT / 2]);
@@ -315,9 +316,33 @@ test("shapes are sharp however large their composition is shown", () => {
     App.project.layers.pop();
     host.scale = [1500, 1500];
   });
-  const { data } = frame();
-  const row = Array.from({ length: WIDTH }, (_, x) => data[4 * (80 * WIDTH + x)]!);
-  expect(row.filter((grey) => grey > 30 && grey < 225).length).toBeLessThan(5);
+  const softPixels = () => {
+    const { data } = frame();
+    const row = Array.from({ length: WIDTH }, (_, x) => data[4 * (80 * WIDTH + x)]!);
+    return row.filter((grey) => grey > 30 && grey < 225).length;
+  };
+  expect(softPixels()).toBeLessThan(5);
+  expect(Renderer.within({ isBrief: true }, softPixels)).toBeGreaterThan(5);
+});
+
+test("a figure is drawn fast while it is dragged, and as sharply as possible afterwards", () => {
+  street((host) => App.setSelection([host.id]));
+  const drawn: boolean[] = [];
+  const { drawNested } = Renderer;
+  vi.spyOn(Renderer, "drawNested").mockImplementation((...what) => {
+    drawn.push(Renderer.isBrief);
+    drawNested(...what);
+  });
+  const scaleTo = (percent: number) => {
+    App.project.layers[0]!.scale = [percent, percent];
+    Renderer.within({ purpose: "show", isMoving: true }, frame);
+  };
+  const drag = History.begin("Kéo");
+  scaleTo(900);
+  scaleTo(950);
+  drag.commit();
+  scaleTo(950);
+  expect(drawn).toEqual([true, true, false]);
 });
 
 test("a figure may reach beyond its open frame, whatever is done to it", () => {

@@ -7,6 +7,7 @@ import type { Layer } from "../../core/records";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
 import { Media } from "../media/api";
+import { Renderer } from "../renderer/api";
 import { Engine } from "./api";
 import { sharesAtCuts } from "./handover";
 import { clipOccurrences } from "./walk";
@@ -114,6 +115,36 @@ describe("the playhead", () => {
     expect(App.state.playing).toBe(false);
     Engine.play();
     expect(App.state.time).toBe(0);
+  });
+
+  test("draws pictures fast only while it moves on, and never for an export", () => {
+    const drawn: boolean[] = [];
+    const render = vi.spyOn(Renderer, "render").mockImplementation(() => void drawn.push(Renderer.isBrief));
+    Engine.play();
+    pass(1);
+    const release = Engine.holdExport();
+    pass(1);
+    release();
+    Engine.pause();
+    pass(1);
+    render.mockRestore();
+    expect(drawn).toEqual([true, false, false]);
+  });
+
+  test("gets a detailed picture as soon as it rests after a fast search", async () => {
+    const drawn: boolean[] = [];
+    const render = vi.spyOn(Renderer, "render").mockImplementation(() => {
+      drawn.push(Renderer.isBrief);
+      if (Renderer.isBrief) Renderer.reportMissing("detail");
+    });
+    for (const t of [2, 4]) Engine.seek(t);
+    pass(0);
+    expect(drawn).toEqual([true]);
+    await vi.waitFor(() => {
+      pass(0);
+      expect(drawn).toEqual([true, false]);
+    });
+    render.mockRestore();
   });
 
   test("starts again when it loops, but never during an export", () => {

@@ -134,6 +134,14 @@ let movedAt = Number.NEGATIVE_INFINITY;
 let lastDrag = 0;
 let slowDownTimer: ReturnType<typeof setTimeout> | undefined;
 
+/** Whether the last frame was drawn fast, for a moving playhead, and lacks details that it must have at rest. */
+let lacksDetail = false;
+
+/** Draws the frame again if it lacks details. Call this when the playhead comes to rest. */
+function addDetail(): void {
+  if (lacksDetail) Engine._dirty = true;
+}
+
 /**
  * Runs when the playhead hasn't moved for a short time, even if the user still holds it. Clips whose file is open
  * show their exact picture now.
@@ -147,6 +155,7 @@ function slowDown(): void {
   if (playheadMotion.isFast || !havePreviewsArrived) slowDownTimer = setTimeout(slowDown, SLOW_AFTER_MS);
   else playheadMotion.isStill = true;
   playheadMotion.isFast = false;
+  addDetail();
   Engine.syncMedia(Engine.playing);
 }
 
@@ -154,6 +163,7 @@ function endPlayheadMotion(): void {
   clearTimeout(slowDownTimer);
   if (playheadMotion.isStill) return;
   Object.assign(playheadMotion, { isFast: false, isStill: true });
+  addDetail();
   Engine.syncMedia(Engine.playing);
 }
 
@@ -263,7 +273,10 @@ export const transport = {
       if (scale === 1) Renderer.render(Engine.ctx, t);
       else Renderer.render(Engine.ctx, t, { scale });
     };
-    const missing = Renderer.missingAfter(() => Renderer.within({ purpose: framePurpose(), isMoving }, draw));
+    const isBrief = !Engine.exporting && (Engine.playing || playheadMotion.isFast);
+    const scope = { purpose: framePurpose(), isMoving, isBrief };
+    const missing = Renderer.missingAfter(() => Renderer.within(scope, draw));
+    lacksDetail = isBrief && missing !== "nothing";
     if (missing === "part") Engine.isWhole = false;
     App.emit("frame:rendered", { t });
   },

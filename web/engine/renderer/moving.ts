@@ -85,7 +85,7 @@ class MovedFrame {
     readonly shown: readonly Layer[],
     last?: DrawnComp,
   ) {
-    const target = `${targetOf(ctx)} ${plan.t}`;
+    const target = `${targetOf(ctx)} ${plan.t} ${Renderer.isBrief}`;
     const stills = new Map(shown.map((layer) => [layer, unchangedLayer(ctx, plan, layer)]));
     this.drawnComp = { target, stills, runs: [], own: new Map() };
     this.#before = last?.target === target ? last : undefined;
@@ -116,14 +116,19 @@ class MovedFrame {
   #drawMoving(layer: Layer): void {
     const { ctx, plan } = this;
     const { width, height } = ctx.canvas;
-    if (!isDragging() || hasCard() || plan.hasPass(layer)) plan.drawOne(ctx, layer);
-    else if (width * height > LARGE_CANVAS_PIXELS) this.#drawHalved(layer);
-    else {
-      ctx.save();
-      ctx.imageSmoothingQuality = "low";
+    if (!isDragging() || hasCard() || plan.hasPass(layer)) {
       plan.drawOne(ctx, layer);
-      ctx.restore();
+      return;
     }
+    Renderer.within({ isBrief: true }, () => {
+      if (width * height > LARGE_CANVAS_PIXELS) this.#drawHalved(layer);
+      else {
+        ctx.save();
+        ctx.imageSmoothingQuality = "low";
+        plan.drawOne(ctx, layer);
+        ctx.restore();
+      }
+    });
   }
 
   /** Draws the layer at half its size. Effects then only have to process a quarter of the pixels. */
@@ -212,7 +217,8 @@ class MovedFrame {
     if (!place || place.box.width * place.box.height > MAX_SHIFTED_SIZE * width * height) return false;
     let cachedLayer = this.#before.own.get(layer);
     if (cachedLayer?.shape !== shape) {
-      const drawn = this.#drawCached(place.box, (to) => this.#drawParts(to, [layer]));
+      const draw = (to: Ctx) => Renderer.within({ isBrief: true }, () => this.#drawParts(to, [layer]));
+      const drawn = this.#drawCached(place.box, draw);
       if (!drawn) return false;
       cachedLayer = { ...drawn, shape, x: place.x, y: place.y };
     }

@@ -77,12 +77,16 @@ const inScope = <T>(child: CompData, work: () => T): T =>
 
 /**
  * A picture of a nested composition begins and ends at multiples of this many pixels of the composition, so that caches
- * stay valid. These are at most `MAX_STEP_PX` pixels of the picture.
+ * stay valid. For a large picture, these are pixels of the picture. Otherwise, it would reach far beyond the canvas.
  */
 const GRID_PX = 64;
-const MAX_STEP_PX = 256;
 /** Compositions that are drawn more than this many times as large as they are need large pictures. */
 const LARGE = 4;
+/**
+ * The sides of large pictures are multiples of this many pixels. While a camera moves in, each frame needs another size,
+ * and so they can share canvases.
+ */
+const SIDE_STEP_PX = 256;
 /**
  * A large picture has at most this many pixels for each one of the canvas. Only compositions that are strongly squeezed
  * or skewed would need more, which would take too long.
@@ -90,8 +94,9 @@ const LARGE = 4;
 const MAX_PIXELS = 4;
 
 /**
- * Returns how many times as large as the composition its picture must be, so that the context never enlarges it. `seen`:
- * the area of the canvas, in coordinates of the composition.
+ * Returns how many times as large as the composition its picture must be, so that the context doesn't enlarge it. Only
+ * large pictures may be enlarged, if they would take too long. `seen`: the area of the canvas, in coordinates of the
+ * composition.
  *
  * Edges between pixels of the composition should lie between pixels of its picture. Otherwise, a dark line appears
  * between two shapes that touch. With a whole number they always do. Without a graphics card, that often takes too long;
@@ -104,7 +109,9 @@ function enlargementIn(ctx: Ctx, seen: Box): number {
   const steps = hasCard() || scale > LARGE ? 1 : scale > 2 ? 2 : 4;
   const { width, height } = ctx.canvas;
   const { w, h } = sizeOf(seen);
-  const affordable = Math.floor(Math.sqrt((MAX_PIXELS * width * height) / (w * h)));
+  const mayBeSoft = Renderer.isBrief && !hasCard();
+  if (mayBeSoft && scale > LARGE) Renderer.reportMissing("detail");
+  const affordable = mayBeSoft ? LARGE : Math.floor(Math.sqrt((MAX_PIXELS * width * height) / (w * h)));
   return Math.min(Math.ceil(scale * steps) / steps, Math.max(LARGE, affordable));
 }
 
@@ -123,11 +130,10 @@ function drawAsPicture(ctx: Ctx, area: Box, draw: (ctx: Ctx) => void): void {
   const part = overlap(area, seen);
   if (!part) return;
   const k = enlargementIn(ctx, seen);
-  const step = Math.min(GRID_PX, 2 ** Math.floor(Math.log2(MAX_STEP_PX / k)));
+  const step = k > LARGE ? Math.max(1, Math.floor(GRID_PX / k)) : GRID_PX;
   const [x, y] = [part.x0, part.y0].map((v) => Math.floor(v / step) * step) as [number, number];
   const [w, h] = [part.x1 - x, part.y1 - y].map((v) => Math.ceil(v / step) * step) as [number, number];
-  // While a camera moves in, large pictures change their size with each frame. Rounded up, they can share canvases.
-  const unit = k > LARGE ? MAX_STEP_PX : 1;
+  const unit = k > LARGE ? SIDE_STEP_PX : 1;
   const own = Renderer.canvas(Math.ceil((w * k) / unit) * unit, Math.ceil((h * k) / unit) * unit);
   own.setTransform(k, 0, 0, k, -x * k, -y * k);
   draw(own);

@@ -14,15 +14,16 @@ export const scope = {
   purpose: "whole",
   isPiece: false,
   isMoving: false,
+  isBrief: false,
   plan: null,
 
   within<T>(change: Partial<DrawScope>, work: () => T): T {
-    const { cur, _depth, compStack, _mdepth, purpose, isPiece, isMoving, plan } = Renderer;
+    const { cur, _depth, compStack, _mdepth, purpose, isPiece, isMoving, isBrief, plan } = Renderer;
     Object.assign(Renderer, change);
     try {
       return work();
     } finally {
-      Object.assign(Renderer, { cur, _depth, compStack, _mdepth, purpose, isPiece, isMoving, plan });
+      Object.assign(Renderer, { cur, _depth, compStack, _mdepth, purpose, isPiece, isMoving, isBrief, plan });
     }
   },
 

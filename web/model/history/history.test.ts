@@ -156,6 +156,24 @@ test("work that belongs to the edit runs in its order and lands in the step", ()
   expect(App.project.layers[0]).toMatchObject({ opacity: 50, row: expect.stringMatching(/^R\d/) });
 });
 
+test("an edit or a drag can be undone although a part of the work at its end fails", () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  const remove = commitWorks.add({
+    id: "broken",
+    run() {
+      throw new Error("x");
+    },
+  });
+  move("Dời", 1);
+  const drag = History.begin("Kéo");
+  App.project.layers[0]!.pos = [2, 0];
+  drag.commit();
+  remove();
+  expect([labels(), log.mock.calls.length]).toEqual([["Dời", "Kéo"], 2]);
+  History.undo();
+  expect(x()).toBe(1);
+});
+
 test("plugins that replace `begin` take part in every edit, and a drag is one", () => {
   const { begin } = History;
   const work = vi.fn(() => App.project.layers[0]!.pos[1]++);

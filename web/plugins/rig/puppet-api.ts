@@ -138,6 +138,8 @@ export interface PuppetApi {
     picture: CanvasImageSource | null,
     size: LayerSize,
   ): { mesh: null } | { mesh: PuppetMesh; out: Float32Array } | null;
+  /** Whether the layer's pins have moved, so that its picture is deformed. */
+  isDeformed(layer: Layer, t: number): boolean;
   /** Converts a point of the deformed layer into the original picture. Returns null if the layer isn't deformed. */
   toRest(layer: Layer, t: number, lx: number, ly: number): Point | null;
   /**

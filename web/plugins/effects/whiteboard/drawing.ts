@@ -37,8 +37,8 @@ export function isPainted({ rt }: Layer): boolean {
 
 /** Returns where the animated hand that draws the layer is now; null if none does. */
 function penAt(layer: Layer, t: number): Pen | null {
-  // A picture that its pins have bent is shown whole, so nobody draws it.
-  const isWhole = isPainted(layer) || App.Puppet?.fromRest(layer, t, new Float64Array());
+  // A picture that its pins deform is shown whole, so there is nothing for the hand to draw.
+  const isWhole = isPainted(layer) || App.Puppet?.isDeformed(layer, t);
   const tip = isWhole ? null : Whiteboard.tipAt(layer, t);
   if (!tip) return null;
   const { phase, u } = Whiteboard.stateAt(layer, t);

@@ -334,13 +334,13 @@ describe("the hand", () => {
     draw.mockRestore();
   });
 
-  test("isn't there while pins bend the picture, which is then shown whole", async () => {
+  test("isn't there while pins deform the picture, which is then shown whole", async () => {
     await drawing({ hand: "but-bi" });
     const draw = vi.spyOn(App.WBHands!, "draw");
     frame(4);
     expect(draw).toHaveBeenCalled();
     draw.mockClear();
-    App.Puppet = { fromRest: () => true } as unknown as typeof App.Puppet;
+    App.Puppet = { isDeformed: () => true } as unknown as typeof App.Puppet;
     frame(4);
     App.Puppet = undefined;
     expect(draw).not.toHaveBeenCalled();

@@ -90,8 +90,13 @@ export const solving = {
 } satisfies Partial<IKApi>;
 
 /**
+<<<<<<< HEAD
  * Position of a limb's wrist in the coordinates of its lower segment (`lowerId`), at a time `t` at which this
  * segment is shown.
+=======
+ * Position of a limb's wrist in the coordinates of its lower segment (`lowerId`), at a time `t` at which this segment is
+ * shown.
+>>>>>>> 568befae03f6e5b37f5779bf4dc0c145da3e0583
  */
 interface Wrist {
   lowerId: string;

@@ -110,6 +110,14 @@ function placeByRule(layer: Layer, t: number, place: Pair, start?: Pair): Pair {
   return originalPlace(rule, pinsForPoints, place, start);
 }
 
+/** Writes the layer's pins into `pinsForPoints`. Returns their number, or 0 if they don't deform the layer. */
+function deformingPins(layer: Layer, t: number): number {
+  const data = layer.puppet;
+  if (!data?.pins.length || !Puppet.supported(layer)) return 0;
+  const { np: pinCount, moved } = fillPins(layer, data, t, pinsForPoints);
+  return moved ? pinCount : 0;
+}
+
 export const bending = {
   skin,
   skinHard,
@@ -134,13 +142,13 @@ export const bending = {
     return { x, y };
   },
 
+  isDeformed: (layer, t) => deformingPins(layer, t) > 0,
+
   fromRest(layer, t, points) {
-    const data = layer.puppet;
-    if (!data?.pins.length || !Puppet.supported(layer)) return false;
-    const { np: pinCount, moved } = fillPins(layer, data, t, pinsForPoints);
-    if (!moved) return false;
+    const pinCount = deformingPins(layer, t);
+    if (!pinCount) return false;
     const [rx, ry] = [points.filter((_, i) => i % 2 === 0), points.filter((_, i) => i % 2)];
-    byRule(data, { n: rx.length, rx, ry }, pinsForPoints, pinCount, points);
+    byRule(layer.puppet!, { n: rx.length, rx, ry }, pinsForPoints, pinCount, points);
     return true;
   },
 

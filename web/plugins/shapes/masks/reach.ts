@@ -67,15 +67,26 @@ const marginOf = (feather: number, scale: number) =>
  * Returns the part of the canvas area `within` that the mask can affect. `m` is the transform from the layer to the
  * canvas.
  */
-export function reachOf(mask: MaskNow, m: DOMMatrix, scale: number, within: Box): Box {
+function reachOf(mask: MaskNow, m: DOMMatrix, scale: number, within: Box): Box {
   if (mask.inverted) return within;
   const growth = Math.ceil(Math.max(0, mask.expansion) * scale);
   return overlap(within, boxAround(hullOf(mask.path, m), marginOf(mask.feather, scale) + growth));
 }
 
 /**
- * Returns the part of a canvas that a masked layer can change: its frame with soft edges, limited by its masks.
- * Without a frame, the layer's picture may be anywhere.
+ * Returns the area in which the shape of a mask must be drawn and blurred, so that it is right in the canvas area
+ * `within`. It is larger than this area, because blurring mixes each pixel with those around it.
+ */
+export function blurredBox(mask: MaskNow, m: DOMMatrix, scale: number, within: Box): Box {
+  const margin = mask.feather ? marginOf(mask.feather, scale) : 0;
+  const { left, top, right, bottom } = within;
+  const grown = { left: left - margin, top: top - margin, right: right + margin, bottom: bottom + margin };
+  return reachOf(mask, m, scale, grown);
+}
+
+/**
+ * Returns the part of a canvas that a masked layer can change: its frame, limited by its masks. Without a frame, the
+ * layer's picture may be anywhere.
  */
 export function changeableBox(
   { width, height }: HTMLCanvasElement,
@@ -84,9 +95,8 @@ export function changeableBox(
   scale: number,
   masks: readonly MaskNow[],
 ): Box {
-  const margin = marginOf(Math.max(...masks.map(({ feather }) => feather)), scale);
-  const canvas = { left: -margin, top: -margin, right: width + margin, bottom: height + margin };
-  const frame = size ? overlap(canvas, boxAround(cornersOf(size, m), margin)) : canvas;
+  const canvas = { left: 0, top: 0, right: width, bottom: height };
+  const frame = size ? overlap(canvas, boxAround(cornersOf(size, m), EDGE_MARGIN_PX)) : canvas;
   if (masks[0]!.mode === "subtract") return frame;
   const keeping = masks.filter(({ mode }, i) => mode === "add" || i === 0);
   return keeping.map((mask) => reachOf(mask, m, scale, frame)).reduce(union);

@@ -58,6 +58,12 @@ test.each<[string, Partial<Mask>[], number[]]>([
   expect(alphas(2, 13, 27, 37)).toEqual(expected);
 });
 
+test("a soft mask stays right however large its layer is shown", () => {
+  const layer = masked({ path: half(0, 20), feather: 10 });
+  layer.scale = [51_000, 51_000];
+  expect(alphas(20)[0]).toBeCloseTo(128, -2);
+});
+
 test("what is bent or drawn beyond the layer's frame is not cut there", () => {
   const layer = masked({ inverted: true, path: half(-1, 1) });
   layer.data.w = 6;

@@ -4,12 +4,10 @@ import { drawStages, MASKS_ORDER, Renderer } from "../../../engine/renderer/api"
 import { trace } from "../../../model/path/bezier";
 import { type MaskNow, Masks } from "../masks-api";
 import { cuts } from "./list";
-import { type Box, changeableBox, reachOf } from "./reach";
+import { type Box, blurredBox, changeableBox } from "./reach";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Maximum side of a canvas in pixels. */
-const MAX_SIDE_PX = 16_000;
 const MIN_LENGTH = 0.01;
 /** Blurred masks are drawn smaller by one of these factors, which is faster. */
 const DOWNSCALE_FACTORS = [8, 4, 2];
@@ -81,7 +79,7 @@ function combineMask(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation
     fillShape(ctx, mask.path, area.m);
     return;
   }
-  const { left, top, right, bottom } = reachOf(mask, area.m, area.scale, area);
+  const { left, top, right, bottom } = blurredBox(mask, area.m, area.scale, area);
   const least = Renderer.purpose === "light" ? MIN_PREVIEW_BLUR_PX : MIN_BLUR_PX;
   const k = DOWNSCALE_FACTORS.find((one) => sigma / one >= least) ?? 1;
   const [w, h] = [right - left, bottom - top].map((length) => Math.ceil(length / k));
@@ -158,7 +156,7 @@ drawStages.add({
     const isFramed = Renderer.isPlain(layer, t, MASKS_ORDER) && !Renderer.isHooked(layer);
     const { left, top, right, bottom } = changeableBox(ctx.canvas, isFramed ? filled : null, m, scale, masks);
     const [w, h] = [right - left, bottom - top];
-    if (!(w > 0 && h > 0 && w <= MAX_SIDE_PX && h <= MAX_SIDE_PX)) return;
+    if (!(w > 0 && h > 0)) return;
     m.e -= left;
     m.f -= top;
     const canvas = (width: number, height: number) => Renderer.canvas(width, height, { larger: true });
