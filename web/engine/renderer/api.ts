@@ -82,8 +82,8 @@ export interface DrawScope {
    */
   isMoving: boolean;
   /**
-   * Whether the picture is seen only for a moment, during playback, a drag or a search. It must be fast, so nested compositions that
-   * are shown very large may be less sharp.
+   * Whether the picture is seen only for a moment, during playback, a drag or a search. It must be drawn fast, so nested
+   * compositions that are shown very large may be less sharp.
    */
   isBrief: boolean;
   /** How the layers of the current composition are drawn; null if no composition is being drawn. */

@@ -51,10 +51,10 @@ const IDLE_MS = 10_000;
 const LARGE_CANVAS_PIXELS = 4_000_000;
 
 /**
- * A dragged layer is cached as a whole, even outside the canvas, if this picture has at most this many times the pixels of
- * the canvas. Creating a larger one would hold up the page for seconds.
+ * While a layer is dragged, its whole picture is cached, including the parts outside the canvas. A picture with more than
+ * this many times the pixels of the canvas isn't cached, because creating it would hold up the page for seconds.
  */
-const MAX_SHIFTED_SIZE = 20;
+const MAX_CACHED_SIZE = 20;
 
 /** Whether the user is still dragging, so that a lower quality is enough. */
 const isDragging = (): boolean => History.open > 0 || dragNumber() > 0;
@@ -214,7 +214,7 @@ class MovedFrame {
     if (!isShifted || effort === COPYING_EFFORT || layer.matte?.src || !isDragging()) return false;
     const place = wholeBox(this.ctx, layer, this.plan.t);
     const { width, height } = this.ctx.canvas;
-    if (!place || place.box.width * place.box.height > MAX_SHIFTED_SIZE * width * height) return false;
+    if (!place || place.box.width * place.box.height > MAX_CACHED_SIZE * width * height) return false;
     let cachedLayer = this.#before.own.get(layer);
     if (cachedLayer?.shape !== shape) {
       const draw = (to: Ctx) => Renderer.within({ isBrief: true }, () => this.#drawParts(to, [layer]));

@@ -76,22 +76,23 @@ const inScope = <T>(child: CompData, work: () => T): T =>
   Renderer.within({ cur: child.comp === App.project.comp ? null : child }, work);
 
 /**
- * A picture of a nested composition begins and ends at multiples of this many pixels of the composition, so that caches
- * stay valid. For a large picture, these are pixels of the picture. Otherwise, it would reach far beyond the canvas.
+ * The picture of a nested composition begins and ends at multiples of this many pixels of the composition, so that cached
+ * pictures can be used again. A strongly enlarged picture would then reach far beyond the canvas, so there the multiples
+ * are pixels of the picture.
  */
 const GRID_PX = 64;
-/** Compositions that are drawn more than this many times as large as they are need large pictures. */
-const LARGE = 4;
+/** The picture of a composition counts as large if it is enlarged more than this many times. */
+const LARGE_SCALE = 4;
 /**
- * The sides of large pictures are multiples of this many pixels. While a camera moves in, each frame needs another size,
- * and so they can share canvases.
+ * The sides of large pictures are multiples of this many pixels. While a camera moves in, each frame needs a
+ * slightly larger picture, which can then often be drawn on the canvas of the last one.
  */
 const SIDE_STEP_PX = 256;
 /**
  * A large picture has at most this many pixels for each one of the canvas. Only compositions that are strongly squeezed
  * or skewed would need more, which would take too long.
  */
-const MAX_PIXELS = 4;
+const MAX_PIXELS_PER_CANVAS_PIXEL = 4;
 
 /**
  * Returns how many times as large as the composition its picture must be, so that the context doesn't enlarge it. Only
@@ -99,20 +100,22 @@ const MAX_PIXELS = 4;
  * composition.
  *
  * Edges between pixels of the composition should lie between pixels of its picture. Otherwise, a dark line appears
- * between two shapes that touch. With a whole number they always do. Without a graphics card, that often takes too long;
- * then at least the edges do that lie at multiples of four pixels, such as the middle of the frame.
+ * between two shapes that touch. With a whole number, all edges do. Without a graphics card, that often takes too
+ * long. Then only edges at multiples of four pixels do, such as the middle of the frame.
  */
 function enlargementIn(ctx: Ctx, seen: Box): number {
   const { a, b, c, d } = ctx.getTransform();
   const scale = Math.max(Math.hypot(a, b), Math.hypot(c, d), 1e-3) - 1e-3;
   if (scale <= 1) return 2 ** Math.ceil(Math.log2(scale));
-  const steps = hasCard() || scale > LARGE ? 1 : scale > 2 ? 2 : 4;
+  const steps = hasCard() || scale > LARGE_SCALE ? 1 : scale > 2 ? 2 : 4;
   const { width, height } = ctx.canvas;
   const { w, h } = sizeOf(seen);
   const mayBeSoft = Renderer.isBrief && !hasCard();
-  if (mayBeSoft && scale > LARGE) Renderer.reportMissing("detail");
-  const affordable = mayBeSoft ? LARGE : Math.floor(Math.sqrt((MAX_PIXELS * width * height) / (w * h)));
-  return Math.min(Math.ceil(scale * steps) / steps, Math.max(LARGE, affordable));
+  if (mayBeSoft && scale > LARGE_SCALE) Renderer.reportMissing("detail");
+  const affordable = mayBeSoft
+    ? LARGE_SCALE
+    : Math.floor(Math.sqrt((MAX_PIXELS_PER_CANVAS_PIXEL * width * height) / (w * h)));
+  return Math.min(Math.ceil(scale * steps) / steps, Math.max(LARGE_SCALE, affordable));
 }
 
 /** Returns the area of the canvas, in coordinates of the composition. */
@@ -130,10 +133,10 @@ function drawAsPicture(ctx: Ctx, area: Box, draw: (ctx: Ctx) => void): void {
   const part = overlap(area, seen);
   if (!part) return;
   const k = enlargementIn(ctx, seen);
-  const step = k > LARGE ? Math.max(1, Math.floor(GRID_PX / k)) : GRID_PX;
+  const step = k > LARGE_SCALE ? Math.max(1, Math.floor(GRID_PX / k)) : GRID_PX;
   const [x, y] = [part.x0, part.y0].map((v) => Math.floor(v / step) * step) as [number, number];
   const [w, h] = [part.x1 - x, part.y1 - y].map((v) => Math.ceil(v / step) * step) as [number, number];
-  const unit = k > LARGE ? SIDE_STEP_PX : 1;
+  const unit = k > LARGE_SCALE ? SIDE_STEP_PX : 1;
   const own = Renderer.canvas(Math.ceil((w * k) / unit) * unit, Math.ceil((h * k) / unit) * unit);
   own.setTransform(k, 0, 0, k, -x * k, -y * k);
   draw(own);

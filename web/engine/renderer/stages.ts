@@ -61,7 +61,8 @@ const MIN_FAST_SCALE = 0.499;
  * Returns the smoothing for a layer. Enlarged pictures look the same with the fastest one, which takes a third of the
  * time. The light preview uses it for reduced pictures too, unless they would flicker.
  *
- * A layer that shows others, such as mouth shapes, may itself reduce them. So it keeps the smoothing.
+ * A layer that shows other layers, such as mouth shapes, may draw these at a reduced size. So it keeps the smoothing of
+ * the context.
  */
 function smoothing(ctx: Ctx, layer: Layer): ImageSmoothingQuality {
   const { a, b, c, d } = ctx.getTransform();
