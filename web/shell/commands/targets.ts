@@ -198,13 +198,17 @@ selectAllSteps.add({
 const opened = () => ({ id: App.project.openId, mark: App.project.mark });
 let last: ReturnType<typeof opened> | null = null;
 
+/** Whether something was opened during an edit that hasn't ended yet. */
+let openedInEdit = false;
+
 /**
- * Parts of layers don't stay selected when another composition or project is opened. An edit may turn to
- * another composition for a moment, for example to add files that were dropped there, so this is only checked
- * at its end.
+ * Parts of layers don't stay selected when another composition or project is opened. An edit may turn to another
+ * composition for a moment, for example to add files that were dropped there, so it is only asked at its end what is
+ * open.
  */
 function leaveOther(): void {
-  if (History.open) return;
+  openedInEdit = History.open > 0;
+  if (openedInEdit) return;
   const now = opened();
   const same = last?.id === now.id && last.mark === now.mark;
   last = now;
@@ -212,4 +216,4 @@ function leaveOther(): void {
 }
 App.on("comp:changed", leaveOther);
 App.on("inplace:changed", leaveOther);
-App.on("project:changed", leaveOther);
+App.on("project:changed", () => openedInEdit && leaveOther());

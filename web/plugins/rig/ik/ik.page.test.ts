@@ -90,16 +90,21 @@ test.each([false, true])(
   },
 );
 
-test("an upper arm whose forearm was cut before keeps its pose with the next edit", () => {
+test("an upper arm is bent only while that piece of its cut forearm is shown which has inverse kinematics", () => {
   const { a, b, c } = arm();
   const later = App.edit("Cắt", () => Project.split(b, 2))!;
   c.parent = later.id;
-  IK.create({ layers: [a, later] })!.target.pos = [130, 140];
   const places = () => [1, 3].map((t) => Renderer.worldMatrix(a, t));
-  a.ikLower = later.id;
-  const before = places();
-  App.edit("Đổi tên", () => Object.assign(c, { name: "Tay" }));
-  expect(places()).toEqual(before);
+  const [unbent] = places();
+  IK.create({ layers: [a, later] })!.target.pos = [130, 140];
+  for (const id of [b.id, later.id]) {
+    a.ikLower = id;
+    const before = places();
+    expect(before[0]).toEqual(unbent);
+    expect(before[1]).not.toEqual(unbent);
+    App.edit("Đổi tên", () => Object.assign(c, { name: `Tay ${id}` }));
+    expect(places()).toEqual(before);
+  }
 });
 
 test("a target that hangs on its own hand, or is gone, leaves the keyed pose without running in circles", () => {

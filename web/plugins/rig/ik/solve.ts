@@ -4,7 +4,7 @@ import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { momentOf } from "../../../model/moment";
-import { pieceAt } from "../../../model/pieces";
+import { isPiece, pieceAt } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import type { IKApi } from "../ik-api";
@@ -164,7 +164,10 @@ export function bend(layer: Layer, t: number, state: { rot: number }): void {
   if (layer.ik) {
     state.rot += IK.solve(layer, t)?.db ?? 0;
   } else if (layer.ikLower) {
-    const lower = shownClipAndLayer(layer.ikLower, t).find((one) => IK.chainOf(one, t)?.a === layer);
+    const [shown, named] = shownClipAndLayer(layer.ikLower, t);
+    // If the lower segment was cut, and the piece that is shown has no inverse kinematics, that of the others doesn't count.
+    const lowers = shown && named && isPiece(shown, named) ? [shown] : [shown, named];
+    const lower = lowers.find((one) => one && IK.chainOf(one, t)?.a === layer);
     if (lower) state.rot += IK.solve(lower, t)?.da ?? 0;
   }
 }
