@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import type { Composition, Layer } from "../../core/records";
+import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { originOf } from "../pieces";
 import { namedBy, newId } from "../refs";
@@ -159,4 +159,14 @@ export function growStart(layer: Layer, fps: number, from: number): void {
 export function makeWhole(layer: Layer, comp: Composition): void {
   if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, Number.POSITIVE_INFINITY);
   if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, Number.NEGATIVE_INFINITY);
+}
+
+/** Deletes all layers except `kept` and those that the kept layers need, for example as parent or matte. */
+export function deleteUnneeded(data: CompData, kept: readonly Layer[]): void {
+  const needed = withNeeded(kept, data.layers);
+  // Layers that are only kept for others get back what earlier cuts took from them. Otherwise they would be
+  // too short when the composition grows again.
+  for (const layer of needed) if (!kept.includes(layer)) makeWhole(layer, data.comp);
+  for (const layer of data.layers) if (!needed.has(layer)) Project._pauseLayer(layer);
+  data.layers = data.layers.filter((layer) => needed.has(layer));
 }

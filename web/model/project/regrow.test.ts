@@ -149,6 +149,42 @@ test("what was put into a nested composition in one part stays visible when the 
   ]);
 });
 
+test("a nested composition made in one part doesn't double in the other what is there still", () => {
+  const [host, second] = cutScene();
+  inside(second, () => {
+    const layers = App.project.layers.filter(({ name }) => name !== "nhà");
+    Project.precompose([...layers, clip({ name: "tên", start: 4, dur: 6 })], "Nhóm");
+  });
+  dragEdges(second, 6, 10);
+  dragEdges(host, 0, 6);
+  const group = compOf(host).layers.find(({ name }) => name === "Nhóm")!;
+  expect(spans(host).sort()).toEqual([
+    "Nhóm 4+6 from 0",
+    "cây 0+6 from 0",
+    "gà 0+2 from 0",
+    "nhà 0+6 from 0",
+  ]);
+  expect([spans(group), spans(compOf(second).layers.find(({ name }) => name === "Nhóm")!)]).toEqual([
+    ["trời 1+5 from 0"],
+    ["cây 0+6 from 4", "trời 1+5 from 0", "tên 0+6 from 0"],
+  ]);
+});
+
+test("a layer that comes back is still moved by a parent that lay before the part", () => {
+  const host = nest("Cảnh", () => {
+    const parent = clip({ name: "trục", dur: 3 });
+    clip({ name: "mũ", start: 7, dur: 2, parent: parent.id });
+    clip({ name: "nhà", dur: 10 });
+  });
+  App.Tracks.normalizeAll();
+  const last = App.edit("Chia", () => Project.split(host, 5))!;
+  const middle = App.edit("Chia", () => Project.split(host, 4))!;
+  App.edit("Xóa", () => Project.removeLayers([last.id]));
+  dragEdges(middle, 4, 10);
+  const [parent, hat] = ["trục", "mũ"].map((name) => compOf(middle).layers.find((one) => one.name === name));
+  expect([parent?.start, hat?.parent]).toEqual([0, parent?.id]);
+});
+
 test("a copy of a cut clip, and one from another project, find again what the cut took", () => {
   const [host, second] = cutScene();
   const copy = App.edit("Nhân đôi", () => Project.duplicate(host));

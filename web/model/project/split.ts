@@ -6,7 +6,7 @@ import { passRefsOn, remapRefs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SplitOptions } from "./api";
 import { insertAt } from "./copies";
-import { cutEnd, cutStart, makeWhole, rememberCut, withNeeded } from "./cut-comps";
+import { cutEnd, cutStart, deleteUnneeded, rememberCut } from "./cut-comps";
 import { changedStructure } from "./layers";
 import { hostedComp } from "./nesting";
 import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
@@ -97,16 +97,6 @@ function ownCompWithReferences(layer: Layer): CompData | null {
   const followers = outside.filter((one) => !Project.compUses(hostedComp(one) ?? "", id));
   passRefsOn(copies, { instead: true, among: new Set(followers) });
   return own;
-}
-
-/** Deletes all layers except `kept` and those that the kept layers need, for example as parent or matte. */
-function deleteUnneeded(data: CompData, kept: readonly Layer[]): void {
-  const needed = withNeeded(kept, data.layers);
-  // Layers that are only kept for others get back what earlier cuts took from them. Otherwise they would be
-  // too short when the composition grows again.
-  for (const layer of needed) if (!kept.includes(layer)) makeWhole(layer, data.comp);
-  for (const layer of data.layers) if (!needed.has(layer)) Project._pauseLayer(layer);
-  data.layers = data.layers.filter((layer) => needed.has(layer));
 }
 
 /**
