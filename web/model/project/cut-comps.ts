@@ -1,9 +1,10 @@
 import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { dropInvalid } from "../mend";
 import { originOf } from "../pieces";
 import { namedBy, newId } from "../refs";
-import { Project, type SavedComp } from "./api";
+import { documentUpgrades, Project, type SavedComp } from "./api";
 import { offsetAt } from "./timing";
 
 declare module "../../core/records" {
@@ -80,7 +81,7 @@ export function rememberCut(
   pieceOf: string,
   layers: readonly Layer[],
 ): void {
-  const { cut = { duration: comp.duration, clip: pieceOf, layers: "" } } = comp;
+  const cut = comp.cut ?? { duration: comp.duration, clip: pieceOf, layers: "" };
   const added = rangesOf(layers.filter((layer) => !hadBeforeCut(comp, layer)).map(numberOf));
   comp.cut = { ...cut, ...limits };
   if (cut.layers !== undefined) comp.cut.layers = `${cut.layers} ${added}`.trim();
@@ -106,6 +107,21 @@ export function renewCuts(comps: readonly SavedComp[]): void {
     );
   }
 }
+
+/** Damaged files may contain anything in `cut` and `uncut`. Removes what can't be used. */
+documentUpgrades.add({
+  id: "cuts",
+  run(comps) {
+    for (const { comp, layers } of comps) {
+      dropInvalid(comp, { cut: {} });
+      dropInvalid(comp.cut ?? {}, { from: 0, to: 0, duration: 0, clip: "", layers: "" });
+      for (const layer of layers) {
+        dropInvalid(layer, { uncut: {} });
+        dropInvalid(layer.uncut ?? {}, { start: 0, fadeIn: 0, end: 0, fadeOut: 0 });
+      }
+    }
+  },
+});
 
 /** Whether the layer ends where its composition was cut, but lasted longer before. */
 export function endsAtCut(layer: Layer, comp: Composition): boolean {

@@ -246,6 +246,21 @@ test("what is added to the later part also stays there in files of earlier versi
   expect(spans(host).sort()).toEqual(["gà 0+2 from 0", "nhà 0+6 from 0", "trời 5+5 from 0"]);
 });
 
+test("clips of a document whose notes of cuts are damaged can still be cut and drawn out", () => {
+  const parts = cutScene();
+  const json = Project.toJSON();
+  const [first, second] = parts.map(({ data }) => json.comps!.find(({ comp }) => comp.id === data.compId)!);
+  Object.assign(first!.comp, { cut: null });
+  Object.assign(second!.comp.cut!, { to: "x", layers: 5 });
+  for (const { uncut } of second!.layers!) if (uncut) Object.assign(uncut, { fadeIn: "x" });
+  Project.loadJSON(json);
+  const [host, later] = parts.map(({ id }) => App.getLayer(id)!) as [Layer, Layer];
+  App.edit("Chia", () => Project.split(host, 2));
+  dragEdges(later, 0, 10);
+  expect(spans(host).sort()).toEqual(["cây 0+2 from 0", "gà 0+2 from 0", "nhà 0+2 from 0"]);
+  expect(compOf(later).layers.map(({ name, fadeIn }) => [name, fadeIn])).toContainEqual(["nhà", 0]);
+});
+
 test("layers that come back are on their old rows, with new parents, and independent of the other part", () => {
   const host = nest("Cảnh", () => {
     for (const start of [0, 4, 6]) clip({ name: `nét ${start}`, start, dur: start ? 2 : 4, row: "R1" });
