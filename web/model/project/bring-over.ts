@@ -15,11 +15,11 @@ import {
   beginsAtCut,
   deleteUnneeded,
   endsAtCut,
-  hadBeforeCut,
   limitsOf,
   makeWhole,
   moveStart,
   TOLERANCE,
+  wasTaken,
   withNeeded,
 } from "./cut-comps";
 import { hostedComp, openableComp } from "./nesting";
@@ -37,6 +37,10 @@ export interface TakenTime extends Span {
 
 export const compsIn = (clips: readonly Layer[]): CompData[] => clips.flatMap((clip) => compIn(clip) ?? []);
 
+/** Whether the composition has the layer of another part, or had it until a cut. */
+const knows = ({ comp, layers }: CompData, layer: Layer): boolean =>
+  wasTaken(comp, layer) || layers.some((one) => isCounterpart(one, layer));
+
 /** Whether any clip shows the composition. */
 const isHosted = ({ comp }: CompData): boolean =>
   Project.allLayers().some((layer) => hostedComp(layer) === comp.id);
@@ -51,10 +55,11 @@ const isHosted = ({ comp }: CompData): boolean =>
  * - those that only copies of the parts show.
  */
 export function compsOfOtherParts(clip: Layer, data: CompData, isLater: boolean): CompData[] {
-  const isRelated = (other: Layer) =>
-    hadBeforeCut(data.comp, other) || data.layers.some((layer) => isCounterpart(layer, other));
   const related = Project.allComps()
-    .filter(({ comp, layers }) => comp.cut && comp.cut.clip === data.comp.cut?.clip && layers.some(isRelated))
+    .filter(
+      ({ comp, layers }) =>
+        comp.cut && comp.cut.clip === data.comp.cut?.clip && layers.some((layer) => knows(data, layer)),
+    )
     .reverse();
   const left = related.filter((one) => !isHosted(one));
   const parts = piecesOf(clip);
@@ -78,8 +83,8 @@ const counterpartIn = (layers: readonly Layer[], other: Layer): Layer | undefine
   layers.find((layer) => isCounterpart(layer, other) && overlap(spanOf(layer), spanOf(other)));
 
 /**
- * Whether a layer of the composition `comp` lies wholly outside these limits of another part. Only such layers
- * are lost by cuts. If another one is missing in the other part, the user has deleted it there.
+ * Whether a layer of the composition `comp` lies wholly outside these limits of another part. Cuts only take
+ * such layers.
  */
 function isBeyond({ from, to }: Span, layer: Layer, comp: Composition): boolean {
   const [span, limits] = [spanOf(layer), limitsOf(comp)];
@@ -93,22 +98,13 @@ function isBeyond({ from, to }: Span, layer: Layer, comp: Composition): boolean 
 }
 
 /**
- * Returns the layers that the user has added to the composition behind its cut, such as another ending.
- * Sounds don't count. Returns none if an earlier version of the program has cut the composition, because it
- * didn't note which layers are older than the cut.
+ * Whether a cut has taken the layer of another part from the composition: wholly, or only a piece of a clip
+ * that was cut inside. If not, the layer is new, or the user has deleted it in this composition.
  */
-function madeBehind({ comp, layers }: CompData): Layer[] {
-  if (comp.cut?.layers === undefined) return [];
-  const isNew = (layer: Layer) => isVisual(layer) && !hadBeforeCut(comp, layer);
-  return layers.filter((layer) => isNew(layer) && isBeyond(limitsOf(comp), layer, comp));
-}
-
-/** Whether a layer of another part is older than the cut, so that the composition once had it too. */
-function isOlderThanCut(layer: Layer, { comp }: CompData, { isLater }: TakenTime): boolean {
-  if (comp.cut?.layers !== undefined) return hadBeforeCut(comp, layer);
-  // An earlier version of the program didn't note which layers are older. But it copied all of them for the
+function isTaken(layer: Layer, data: CompData, { isLater }: TakenTime): boolean {
+  // An earlier version of the program didn't note which layers a cut took. But it copied all layers for the
   // later part, so a layer there that isn't a copy is new.
-  return layer.origin !== undefined || !isLater;
+  return data.comp.cut?.lost === undefined ? layer.origin !== undefined || !isLater : knows(data, layer);
 }
 
 /**
@@ -129,7 +125,7 @@ function lossesOf(data: CompData, other: CompData, time: TakenTime): (layer: Lay
   const isLost = (layer: Layer): boolean => {
     if (counterpartIn(data.layers, layer)) return false;
     if (wasNested(layer, data, time)) return true;
-    return isOlderThanCut(layer, data, time)
+    return isTaken(layer, data, time)
       ? isBeyond(limitsOf(data.comp), layer, other.comp)
       : // The user may have put lost layers into a nested composition in the other part.
         contentOf(layer, other.comp).some(isLost);
@@ -139,8 +135,8 @@ function lossesOf(data: CompData, other: CompData, time: TakenTime): (layer: Lay
 
 /**
  * Returns the lost layers of the composition `other` that were seen during this time, together with those that
- * they need, such as a parent. Layers that the user has replaced by something new are left out. So are those
- * that were seen at a time for which one of the `preferred` compositions tells what was there.
+ * they need, such as a parent. Layers of a deleted part that the user has replaced by something new are left
+ * out. So are those that were seen at a time for which one of the `preferred` compositions tells what was there.
  */
 function layersToCopy(
   data: CompData,
@@ -154,7 +150,11 @@ function layersToCopy(
     const seen = { from: Math.max(from, time.from), to: Math.min(to, time.to) };
     return seen.from < seen.to && overlap(spanOf(layer), seen);
   };
-  const made = madeBehind(data);
+  // If the other part was deleted, the user may have made something new in its place, such as another ending.
+  // Sounds don't count.
+  const isMade = (layer: Layer) =>
+    isVisual(layer) && !knows(other, layer) && isBeyond(limitsOf(data.comp), layer, data.comp);
+  const made = isHosted(other) ? [] : data.layers.filter(isMade);
   const isReplaced = (layer: Layer) => made.some((one) => overlap(spanOf(one), spanOf(layer)));
   const seen = other.layers
     .filter((layer) => isSeenIn(other, layer) && isLost(layer))
@@ -171,10 +171,8 @@ function layersToCopy(
  * own.
  */
 function restoreRow(copy: Layer, { row }: Layer, other: CompData, { comp, layers }: CompData): void {
-  const isFromBefore = (clip: Layer) =>
-    hadBeforeCut(comp, clip) || other.layers.some((one) => isCounterpart(one, clip));
   const clips = layers.filter((clip) => clip.row === row);
-  if (clips.length && !clips.some(isFromBefore)) return;
+  if (clips.length && !clips.some((clip) => knows(other, clip))) return;
   copy.row = row;
   const meta = other.comp.rows?.[row ?? ""];
   if (meta && !clips.length) comp.rows = { ...comp.rows, [row!]: util.clone(meta) };
@@ -206,13 +204,12 @@ function placeOf(copy: Layer, original: Layer, there: readonly Layer[], layers: 
 
 /**
  * The user may have put lost layers into a new nested composition in the other part, together with layers that
- * this part still has. Removes the latter from the clip's nested composition. `isLost` tells for each of its
- * layers whether it was lost.
+ * this part still has. Removes from the clip's nested composition all but the layers that were `lost`.
  */
-function keepLost(clip: Layer, isLost: readonly boolean[]): void {
+function keepLost(clip: Layer, lost: readonly Layer[]): void {
   const inner = compIn(clip);
-  const lost = inner?.layers.filter((_, i) => isLost[i]);
-  if (lost?.length) deleteUnneeded(inner!, lost);
+  const kept = inner?.layers.filter((layer) => lost.some((one) => isCounterpart(one, layer)));
+  if (kept?.length) deleteUnneeded(inner!, kept);
 }
 
 /**
@@ -232,12 +229,12 @@ function copyFrom(data: CompData, other: CompData, time: TakenTime, preferred: r
   const layer: RefMaps["layer"] = (id, ifUncopied) =>
     ownCounterpart(other.layers.find((one) => one.id === id))?.id ??
     (ifUncopied && ifUncopied !== "together" ? id : null);
-  const isNew = (one: Layer) => !isOlderThanCut(one, data, time);
+  const isNew = (one: Layer) => !isTaken(one, data, time);
   const comps = (isHosted(other) ? lost : lost.filter(isNew)).flatMap((one) => openableComp(one) ?? []);
   const copies = Project.copyLayers(lost, { piece: true, comps, outside: { layer } });
   for (const [i, copy] of copies.entries()) {
     const original = lost[i]!;
-    if (isNew(original)) keepLost(copy, contentOf(original, other.comp).map(isLost));
+    if (isNew(original)) keepLost(copy, contentOf(original, other.comp).filter(isLost));
     // Parts of a clip that was cut inside the composition belong together again.
     const clip = ownCounterpart(original)?.pieceOf;
     if (clip) copy.pieceOf = clip;

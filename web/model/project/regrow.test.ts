@@ -129,6 +129,27 @@ test("what the user deletes or adds before the end of one part doesn't prevent l
   expect(spans(host)).toContain("trời 5+5 from 0");
 });
 
+test("a clip that was cut inside the scene doesn't come back, not even a piece, after it was deleted in one part", () => {
+  const host = nest("Cảnh", () => {
+    clip({ name: "trời", dur: 10 });
+    Project.split(clip({ name: "nhà", dur: 10 }), 6);
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  inside(host, () => remove("nhà"));
+  dragEdges(second, 8, 10);
+  dragEdges(host, 0, 8);
+  expect(spans(host)).toEqual(["trời 0+8 from 0"]);
+});
+
+test("what the next part shows comes along, although something was added behind the cut", () => {
+  const [host, second] = cutScene();
+  inside(host, () => clip({ name: "tên", start: 6, dur: 1 }));
+  dragEdges(second, 8, 10);
+  dragEdges(host, 0, 8);
+  expect(spans(host)).toContain("trời 5+5 from 0");
+});
+
 test("what was put into a nested composition in one part stays visible when the cut is moved", () => {
   const [host, second] = cutScene();
   const nestOne = (name: string) =>
@@ -235,7 +256,7 @@ test("what is added to the later part also stays there in files of earlier versi
   const json = Project.toJSON();
   for (const { comp } of json.comps!) {
     delete comp.cut?.clip;
-    delete comp.cut?.layers;
+    delete comp.cut?.lost;
   }
   Project.loadJSON(json);
   const [host, second] = parts.map(({ id }) => App.getLayer(id)!) as [Layer, Layer];
@@ -251,7 +272,7 @@ test("clips of a document whose notes of cuts are damaged can still be cut and d
   const json = Project.toJSON();
   const [first, second] = parts.map(({ data }) => json.comps!.find(({ comp }) => comp.id === data.compId)!);
   Object.assign(first!.comp, { cut: null });
-  Object.assign(second!.comp.cut!, { to: "x", layers: 5 });
+  Object.assign(second!.comp.cut!, { to: "x", lost: 5 });
   for (const { uncut } of second!.layers!) if (uncut) Object.assign(uncut, { fadeIn: "x" });
   Project.loadJSON(json);
   const [host, later] = parts.map(({ id }) => App.getLayer(id)!) as [Layer, Layer];

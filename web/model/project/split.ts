@@ -114,7 +114,7 @@ function keepBeforeCut(data: CompData | null, cut: number, pieceOf: string): voi
     keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], end), pieceOf);
     cutEnd(layer, data.comp, end);
   }
-  rememberCut(data.comp, { to: end }, pieceOf, before);
+  rememberCut(data, { to: end }, pieceOf, before);
 }
 
 /**
@@ -132,7 +132,7 @@ function keepAfterCut(data: CompData | null, cut: number, pieceOf: string): void
     keepAfterCut(ownComp(layer), timeInside([layer], start), pieceOf);
     cutStart(layer, data.comp, start);
   }
-  rememberCut(data.comp, { from: start }, pieceOf, before);
+  rememberCut(data, { from: start }, pieceOf, before);
 }
 
 export const splitting = {
