@@ -22,6 +22,7 @@ import {
   wasTaken,
   withNeeded,
 } from "./cut-comps";
+import { rememberPlaces } from "./leaving";
 import { hostedComp, openableComp } from "./nesting";
 import { compIn, timeAround } from "./within";
 
@@ -213,6 +214,28 @@ function keepLost(clip: Layer, lost: readonly Layer[]): void {
 }
 
 /**
+ * If the user has deleted the parent of a lost layer in the composition `data`, the layer's copy loses this
+ * parent. Moves it to where the original is visible.
+ */
+function placeOrphans(
+  copies: readonly Layer[],
+  originals: readonly Layer[],
+  data: CompData,
+  other: CompData,
+): void {
+  const orphans = copies.flatMap((copy, i) =>
+    originals[i]!.parent && !copy.parent ? [{ copy, original: originals[i]! }] : [],
+  );
+  if (!orphans.length) return;
+  const settlers = Project.withComp(other.comp.id, () =>
+    rememberPlaces(orphans.map(({ original }) => original)),
+  );
+  Project.withComp(data.comp.id, () => {
+    for (const [i, { copy }] of orphans.entries()) settlers[i]!(copy);
+  });
+}
+
+/**
  * Copies lost layers from the composition `other` to `data`. If a clip still shows `other`, nested
  * compositions are copied too, because both parts of the clip must not share them. So are those from which
  * `keepLost` removes layers.
@@ -242,6 +265,7 @@ function copyFrom(data: CompData, other: CompData, time: TakenTime, preferred: r
     restoreRow(copy, original, other, data);
     layers.splice(placeOf(copy, original, other.layers, layers), 0, copy);
   }
+  placeOrphans(copies, lost, data, other);
 }
 
 /**
