@@ -359,3 +359,22 @@ test("rows that are pre-composed keep their names and their links to each other"
     { R3: { name: "Nền" } },
   ]);
 });
+
+test("what comes back into a cut scene stays in place, although its parent was deleted there", () => {
+  const compId = Project.createComp({ name: "Cảnh" });
+  const [child] = Project.withComp(compId, () => {
+    const parent = add({ pos: [30, 10], rotation: 90, dur: 10 });
+    return [add({ pos: [5, 0], start: 5, dur: 5, parent: parent.id }), add({ dur: 10 })];
+  });
+  const scene = add({ type: "comp", data: { compId }, dur: 10 });
+  const before = Project.withComp(compId, () => world(child!, 5));
+  const second = App.edit("Chia", () => Project.split(scene, 4))!;
+  App.edit("Xóa", () => Project.withComp(compId, () => Project.removeLayers([App.project.layers[0]!.id])));
+  App.edit("Kéo", () => {
+    Object.assign(second, { start: 7, srcOffset: 7, dur: 3 });
+    scene.dur = 7;
+  });
+  const back = Project.getCompData(compId)!.layers.find(({ start }) => start === 5)!;
+  expect(back.parent).toBeNull();
+  Project.withComp(compId, () => expectSame(world(back, 5), before));
+});

@@ -13,16 +13,18 @@ import type { RefMaps } from "../refs";
 import { Project } from "./api";
 import {
   beginsAtCut,
+  deleteUnneeded,
   endsAtCut,
-  hadBeforeCut,
   limitsOf,
   makeWhole,
   moveStart,
   TOLERANCE,
+  wasTaken,
   withNeeded,
 } from "./cut-comps";
+import { rememberPlaces } from "./leaving";
 import { hostedComp, openableComp } from "./nesting";
-import { compIn } from "./within";
+import { compIn, timeAround } from "./within";
 
 interface Span {
   from: number;
@@ -35,6 +37,10 @@ export interface TakenTime extends Span {
 }
 
 export const compsIn = (clips: readonly Layer[]): CompData[] => clips.flatMap((clip) => compIn(clip) ?? []);
+
+/** Whether the composition has the layer of another part, or had it until a cut. */
+const knows = ({ comp, layers }: CompData, layer: Layer): boolean =>
+  wasTaken(comp, layer) || layers.some((one) => isCounterpart(one, layer));
 
 /** Whether any clip shows the composition. */
 const isHosted = ({ comp }: CompData): boolean =>
@@ -50,10 +56,11 @@ const isHosted = ({ comp }: CompData): boolean =>
  * - those that only copies of the parts show.
  */
 export function compsOfOtherParts(clip: Layer, data: CompData, isLater: boolean): CompData[] {
-  const isRelated = (other: Layer) =>
-    hadBeforeCut(data.comp, other) || data.layers.some((layer) => isCounterpart(layer, other));
   const related = Project.allComps()
-    .filter(({ comp, layers }) => comp.cut && comp.cut.clip === data.comp.cut?.clip && layers.some(isRelated))
+    .filter(
+      ({ comp, layers }) =>
+        comp.cut && comp.cut.clip === data.comp.cut?.clip && layers.some((layer) => knows(data, layer)),
+    )
     .reverse();
   const left = related.filter((one) => !isHosted(one));
   const parts = piecesOf(clip);
@@ -77,11 +84,10 @@ const counterpartIn = (layers: readonly Layer[], other: Layer): Layer | undefine
   layers.find((layer) => isCounterpart(layer, other) && overlap(spanOf(layer), spanOf(other)));
 
 /**
- * Whether a layer of the composition `comp` lies wholly behind the cut, in the time that is taken over or
- * beyond. Only such layers are lost by a cut. If another one is missing in a part, the user has deleted it
- * there.
+ * Whether a layer of the composition `comp` lies wholly outside these limits of another part. Cuts only take
+ * such layers.
  */
-function wasBehind(layer: Layer, comp: Composition, { from, to, isLater }: TakenTime): boolean {
+function isBeyond({ from, to }: Span, layer: Layer, comp: Composition): boolean {
   const [span, limits] = [spanOf(layer), limitsOf(comp)];
   // Parts of a layer outside the limits of its composition were never seen.
   const seen = overlap(span, limits)
@@ -89,30 +95,17 @@ function wasBehind(layer: Layer, comp: Composition, { from, to, isLater }: Taken
     : span;
   const { start = seen.from } = (beginsAtCut(layer, comp) && layer.uncut) || {};
   const { end = seen.to } = (endsAtCut(layer, comp) && layer.uncut) || {};
-  // The cut may have been inside a frame, which then belongs to both parts.
-  const frame = 1 / comp.fps;
-  return isLater ? start > from - frame : end < to + frame;
+  return start > to - TOLERANCE || end < from + TOLERANCE;
 }
 
 /**
- * Returns the layers that the user has added to the composition behind its cut, such as another ending.
- * Sounds don't count. Returns none if an earlier version of the program has cut the composition, because it
- * didn't note which layers are older than the cut.
+ * Whether a cut has taken the layer of another part from the composition: wholly, or only a piece of a clip
+ * that was cut inside. If not, the layer is new, or the user has deleted it in this composition.
  */
-function madeBehind({ comp, layers }: CompData, time: TakenTime): Layer[] {
-  if (comp.cut?.layers === undefined) return [];
-  const isNew = (layer: Layer) => isVisual(layer) && !hadBeforeCut(comp, layer);
-  return layers.filter((layer) => isNew(layer) && wasBehind(layer, comp, time));
-}
-
-/** Whether a layer of another part is older than the cut, so that the composition once had it too. */
-function isOlderThanCut(layer: Layer, { comp }: CompData, { isLater }: TakenTime): boolean {
-  // An earlier version of the program didn't note which layers are older. But it copied all of them for the
+function isTaken(layer: Layer, data: CompData, { isLater }: TakenTime): boolean {
+  // An earlier version of the program didn't note which layers a cut took. But it copied all layers for the
   // later part, so a layer there that isn't a copy is new.
-  if (comp.cut?.layers === undefined) return layer.origin !== undefined || !isLater;
-  // The user may have put such layers into a nested composition in the other part.
-  const inside = layersIn(layer);
-  return hadBeforeCut(comp, layer) || (inside.length > 0 && inside.every((one) => hadBeforeCut(comp, one)));
+  return data.comp.cut?.lost === undefined ? layer.origin !== undefined || !isLater : knows(data, layer);
 }
 
 /**
@@ -124,16 +117,33 @@ const wasNested = (layer: Layer, { layers }: CompData, time: TakenTime): boolean
     (clip) => !overlap(spanOf(clip), time) && layersIn(clip).some((inside) => isCounterpart(inside, layer)),
   );
 
+/** Returns the layers that the clip shows, with the times at which they are seen in the clip's composition. */
+const contentOf = (clip: Layer, { fps }: Composition): Layer[] =>
+  layersIn(clip).map((layer) => ({ ...layer, start: timeAround([clip], layer.start, fps) }));
+
+/** Returns a function that tells whether `data` has lost a layer of the composition `other` by cuts. */
+function lossesOf(data: CompData, other: CompData, time: TakenTime): (layer: Layer) => boolean {
+  const isLost = (layer: Layer): boolean => {
+    if (counterpartIn(data.layers, layer)) return false;
+    if (wasNested(layer, data, time)) return true;
+    return isTaken(layer, data, time)
+      ? isBeyond(limitsOf(data.comp), layer, other.comp)
+      : // The user may have put lost layers into a nested composition in the other part.
+        contentOf(layer, other.comp).some(isLost);
+  };
+  return isLost;
+}
+
 /**
- * Returns the layers of the composition `other` that `data` has lost by cuts and that were seen during this
- * time, together with those that they need, such as a parent. Layers that the user has replaced by something
- * new are left out. So are those that were seen at a time for which one of the `preferred` compositions tells
- * what was there.
+ * Returns the lost layers of the composition `other` that were seen during this time, together with those that
+ * they need, such as a parent. Layers of a deleted part that the user has replaced by something new are left
+ * out. So are those that were seen at a time for which one of the `preferred` compositions tells what was there.
  */
-function lostLayers(
+function layersToCopy(
   data: CompData,
   other: CompData,
   time: TakenTime,
+  isLost: (layer: Layer) => boolean,
   preferred: readonly CompData[],
 ): Layer[] {
   const isSeenIn = ({ comp }: CompData, layer: Layer) => {
@@ -141,17 +151,19 @@ function lostLayers(
     const seen = { from: Math.max(from, time.from), to: Math.min(to, time.to) };
     return seen.from < seen.to && overlap(spanOf(layer), seen);
   };
-  const made = madeBehind(data, time);
+  // If the other part was deleted, the user may have made something new in its place, such as another ending.
+  // Sounds don't count.
+  const isMade = (layer: Layer) =>
+    isVisual(layer) && !knows(other, layer) && isBeyond(limitsOf(data.comp), layer, data.comp);
+  const made = isHosted(other) ? [] : data.layers.filter(isMade);
   const isReplaced = (layer: Layer) => made.some((one) => overlap(spanOf(one), spanOf(layer)));
-  const isBehind = (layer: Layer) => wasBehind(layer, other.comp, time);
-  const isMissing = (layer: Layer) =>
-    wasNested(layer, data, time) || (isOlderThanCut(layer, data, time) && isBehind(layer));
-  const absent = other.layers.filter((layer) => !counterpartIn(data.layers, layer));
-  const lost = absent
-    .filter((layer) => isSeenIn(other, layer) && isMissing(layer))
+  const seen = other.layers
+    .filter((layer) => isSeenIn(other, layer) && isLost(layer))
     .filter((layer) => !preferred.some((one) => isSeenIn(one, layer)) && !isReplaced(layer));
-  const needed = withNeeded(lost, other.layers);
-  return absent.filter((layer) => lost.includes(layer) || (needed.has(layer) && isBehind(layer)));
+  const needed = withNeeded(seen, other.layers);
+  const isMissing = (layer: Layer) =>
+    !counterpartIn(data.layers, layer) && isBeyond(limitsOf(data.comp), layer, other.comp);
+  return other.layers.filter((layer) => seen.includes(layer) || (needed.has(layer) && isMissing(layer)));
 }
 
 /**
@@ -160,10 +172,8 @@ function lostLayers(
  * own.
  */
 function restoreRow(copy: Layer, { row }: Layer, other: CompData, { comp, layers }: CompData): void {
-  const isFromBefore = (clip: Layer) =>
-    hadBeforeCut(comp, clip) || other.layers.some((one) => isCounterpart(one, clip));
   const clips = layers.filter((clip) => clip.row === row);
-  if (clips.length && !clips.some(isFromBefore)) return;
+  if (clips.length && !clips.some((clip) => knows(other, clip))) return;
   copy.row = row;
   const meta = other.comp.rows?.[row ?? ""];
   if (meta && !clips.length) comp.rows = { ...comp.rows, [row!]: util.clone(meta) };
@@ -176,10 +186,9 @@ function restoreRow(copy: Layer, { row }: Layer, other: CompData, { comp, layers
 function restoreTime(copy: Layer, other: Composition, { fps }: Composition, time: TakenTime): void {
   makeWhole(copy, other);
   const { from, to, isLater } = time;
-  const frame = 1 / fps;
   const { from: start, to: end } = spanOf(copy);
-  if (isLater && start < from - frame && end > from) moveStart(copy, from, fps);
-  if (!isLater && start < to && end > to + frame) copy.dur = util.exactTime(to - start, fps);
+  if (isLater && start < from - TOLERANCE && end > from) moveStart(copy, from, fps);
+  if (!isLater && start < to && end > to + TOLERANCE) copy.dur = util.exactTime(to - start, fps);
 }
 
 /**
@@ -195,12 +204,46 @@ function placeOf(copy: Layer, original: Layer, there: readonly Layer[], layers: 
 }
 
 /**
+ * The user may have put lost layers into a new nested composition in the other part, together with layers that
+ * this part still has. Removes from the clip's nested composition all but the layers that were `lost`.
+ */
+function keepLost(clip: Layer, lost: readonly Layer[]): void {
+  const inner = compIn(clip);
+  const kept = inner?.layers.filter((layer) => lost.some((one) => isCounterpart(one, layer)));
+  if (kept?.length) deleteUnneeded(inner!, kept);
+}
+
+/**
+ * If the user has deleted the parent of a lost layer in the composition `data`, the layer's copy loses this
+ * parent. Moves it to where the original is visible.
+ */
+function placeOrphans(
+  copies: readonly Layer[],
+  originals: readonly Layer[],
+  data: CompData,
+  other: CompData,
+): void {
+  const orphans = copies.flatMap((copy, i) =>
+    originals[i]!.parent && !copy.parent ? [{ copy, original: originals[i]! }] : [],
+  );
+  if (!orphans.length) return;
+  const settlers = Project.withComp(other.comp.id, () =>
+    rememberPlaces(orphans.map(({ original }) => original)),
+  );
+  Project.withComp(data.comp.id, () => {
+    for (const [i, { copy }] of orphans.entries()) settlers[i]!(copy);
+  });
+}
+
+/**
  * Copies lost layers from the composition `other` to `data`. If a clip still shows `other`, nested
- * compositions are copied too, because both parts of the clip must not share them.
+ * compositions are copied too, because both parts of the clip must not share them. So are those from which
+ * `keepLost` removes layers.
  */
 function copyFrom(data: CompData, other: CompData, time: TakenTime, preferred: readonly CompData[]): void {
   const { layers } = data;
-  const lost = lostLayers(data, other, time, preferred);
+  const isLost = lossesOf(data, other, time);
+  const lost = layersToCopy(data, other, time, isLost, preferred);
   if (!lost.length) return;
   const ownCounterpart = (one?: Layer) =>
     one && (counterpartIn(layers, one) ?? layers.find((layer) => isCounterpart(layer, one)));
@@ -209,10 +252,12 @@ function copyFrom(data: CompData, other: CompData, time: TakenTime, preferred: r
   const layer: RefMaps["layer"] = (id, ifUncopied) =>
     ownCounterpart(other.layers.find((one) => one.id === id))?.id ??
     (ifUncopied && ifUncopied !== "together" ? id : null);
-  const comps = isHosted(other) ? lost.flatMap((one) => openableComp(one) ?? []) : [];
+  const isNew = (one: Layer) => !isTaken(one, data, time);
+  const comps = (isHosted(other) ? lost : lost.filter(isNew)).flatMap((one) => openableComp(one) ?? []);
   const copies = Project.copyLayers(lost, { piece: true, comps, outside: { layer } });
   for (const [i, copy] of copies.entries()) {
     const original = lost[i]!;
+    if (isNew(original)) keepLost(copy, contentOf(original, other.comp).filter(isLost));
     // Parts of a clip that was cut inside the composition belong together again.
     const clip = ownCounterpart(original)?.pieceOf;
     if (clip) copy.pieceOf = clip;
@@ -220,6 +265,7 @@ function copyFrom(data: CompData, other: CompData, time: TakenTime, preferred: r
     restoreRow(copy, original, other, data);
     layers.splice(placeOf(copy, original, other.layers, layers), 0, copy);
   }
+  placeOrphans(copies, lost, data, other);
 }
 
 /**

@@ -1,9 +1,10 @@
 import { App } from "../../core/app";
-import type { Composition, Layer } from "../../core/records";
+import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { dropInvalid } from "../mend";
 import { originOf } from "../pieces";
 import { namedBy, newId } from "../refs";
-import { Project, type SavedComp } from "./api";
+import { documentUpgrades, Project, type SavedComp } from "./api";
 import { offsetAt } from "./timing";
 
 declare module "../../core/records" {
@@ -13,11 +14,11 @@ declare module "../../core/records" {
      * between the times `from` and `to`. `duration` is its duration before the cut.
      *
      * `clip` is the same for all compositions that come from the same one by cuts: the `pieceOf` of the clip
-     * that was cut first. `layers` contains the numbers of all layers (`originOf`) that the composition had
-     * before it was cut, such as "1-3 7" for L1, L2, L3 and L7. Both are missing if an earlier version of the
+     * that was cut first. `lost` contains the numbers of the layers (`originOf`) that the cuts have taken from
+     * the composition, such as "1-3 7" for L1, L2, L3 and L7. Both are missing if an earlier version of the
      * program has cut the composition.
      */
-    cut?: { from?: number; to?: number; duration: number; clip?: string; layers?: string };
+    cut?: { from?: number; to?: number; duration: number; clip?: string; lost?: string };
   }
   interface Layer {
     /** Start, end and fades of the layer before it was shortened together with its composition. */
@@ -36,12 +37,12 @@ export const limitsOf = ({ cut }: Composition) => ({
 const numberOf = (layer: Layer): number => Project.idNum(originOf(layer));
 
 /**
- * Whether the composition had this layer before it was cut. False if an earlier version of the program has
- * cut it, because that version didn't note the layers.
+ * Whether a cut has taken this layer wholly from the composition. False if an earlier version of the program
+ * has cut it, because that version didn't note the layers.
  */
-export function hadBeforeCut({ cut }: Composition, layer: Layer): boolean {
+export function wasTaken({ cut }: Composition, layer: Layer): boolean {
   const number = numberOf(layer);
-  return String(cut?.layers ?? "")
+  return String(cut?.lost ?? "")
     .split(" ")
     .some((range) => {
       const [first = "", last = first] = range.split("-");
@@ -73,17 +74,21 @@ export function withNeeded(layers: readonly Layer[], all: readonly Layer[]): Set
   return needed;
 }
 
-/** Notes where a composition was cut together with the clip `pieceOf`, and which layers it had until then. */
+/**
+ * Notes where a composition was cut together with the clip `pieceOf`, and which of the layers that it had
+ * `before` it has lost. A clip of which a piece is left isn't lost.
+ */
 export function rememberCut(
-  comp: Composition,
+  { comp, layers }: CompData,
   limits: { from: number } | { to: number },
   pieceOf: string,
-  layers: readonly Layer[],
+  before: readonly Layer[],
 ): void {
-  const { cut = { duration: comp.duration, clip: pieceOf, layers: "" } } = comp;
-  const added = rangesOf(layers.filter((layer) => !hadBeforeCut(comp, layer)).map(numberOf));
+  const cut = comp.cut ?? { duration: comp.duration, clip: pieceOf, lost: "" };
+  const left = new Set(layers.map(originOf));
+  const taken = before.filter((layer) => !left.has(originOf(layer)) && !wasTaken(comp, layer));
   comp.cut = { ...cut, ...limits };
-  if (cut.layers !== undefined) comp.cut.layers = `${cut.layers} ${added}`.trim();
+  if (cut.lost !== undefined) comp.cut.lost = `${cut.lost} ${rangesOf(taken.map(numberOf))}`.trim();
 }
 
 /**
@@ -98,7 +103,7 @@ export function renewCuts(comps: readonly SavedComp[]): void {
     comp.cut.clip = (comp.cut.clip ?? "") + mark;
     for (const layer of layers) layer.origin ??= layer.id;
     // Layers that are created from now on must not get the numbers that the composition has noted.
-    const numbers = String(comp.cut.layers ?? "").split(/[ -]/);
+    const numbers = String(comp.cut.lost ?? "").split(/[ -]/);
     const { project } = App;
     project.nextLayerId = Math.max(
       project.nextLayerId,
@@ -106,6 +111,21 @@ export function renewCuts(comps: readonly SavedComp[]): void {
     );
   }
 }
+
+/** Damaged files may contain anything in `cut` and `uncut`. Removes what can't be used. */
+documentUpgrades.add({
+  id: "cuts",
+  run(comps) {
+    for (const { comp, layers } of comps) {
+      dropInvalid(comp, { cut: {} });
+      dropInvalid(comp.cut ?? {}, { from: 0, to: 0, duration: 0, clip: "", lost: "" });
+      for (const layer of layers) {
+        dropInvalid(layer, { uncut: {} });
+        dropInvalid(layer.uncut ?? {}, { start: 0, fadeIn: 0, end: 0, fadeOut: 0 });
+      }
+    }
+  },
+});
 
 /** Whether the layer ends where its composition was cut, but lasted longer before. */
 export function endsAtCut(layer: Layer, comp: Composition): boolean {
@@ -159,4 +179,14 @@ export function growStart(layer: Layer, fps: number, from: number): void {
 export function makeWhole(layer: Layer, comp: Composition): void {
   if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, Number.POSITIVE_INFINITY);
   if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, Number.NEGATIVE_INFINITY);
+}
+
+/** Deletes all layers except `kept` and those that the kept layers need, for example as parent or matte. */
+export function deleteUnneeded(data: CompData, kept: readonly Layer[]): void {
+  const needed = withNeeded(kept, data.layers);
+  // Layers that are only kept for others get back what earlier cuts took from them. Otherwise they would be
+  // too short when the composition grows again.
+  for (const layer of needed) if (!kept.includes(layer)) makeWhole(layer, data.comp);
+  for (const layer of data.layers) if (!needed.has(layer)) Project._pauseLayer(layer);
+  data.layers = data.layers.filter((layer) => needed.has(layer));
 }

@@ -129,6 +129,27 @@ test("what the user deletes or adds before the end of one part doesn't prevent l
   expect(spans(host)).toContain("trời 5+5 from 0");
 });
 
+test("a clip that was cut inside the scene doesn't come back, not even a piece, after it was deleted in one part", () => {
+  const host = nest("Cảnh", () => {
+    clip({ name: "trời", dur: 10 });
+    Project.split(clip({ name: "nhà", dur: 10 }), 6);
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  inside(host, () => remove("nhà"));
+  dragEdges(second, 8, 10);
+  dragEdges(host, 0, 8);
+  expect(spans(host)).toEqual(["trời 0+8 from 0"]);
+});
+
+test("what the next part shows comes along, although something was added behind the cut", () => {
+  const [host, second] = cutScene();
+  inside(host, () => clip({ name: "tên", start: 6, dur: 1 }));
+  dragEdges(second, 8, 10);
+  dragEdges(host, 0, 8);
+  expect(spans(host)).toContain("trời 5+5 from 0");
+});
+
 test("what was put into a nested composition in one part stays visible when the cut is moved", () => {
   const [host, second] = cutScene();
   const nestOne = (name: string) =>
@@ -147,6 +168,42 @@ test("what was put into a nested composition in one part stays visible when the 
     "nhà 0+6 from 0",
     "trời 5+5 from 0",
   ]);
+});
+
+test("a nested composition made in one part doesn't double in the other what is there still", () => {
+  const [host, second] = cutScene();
+  inside(second, () => {
+    const layers = App.project.layers.filter(({ name }) => name !== "nhà");
+    Project.precompose([...layers, clip({ name: "tên", start: 4, dur: 6 })], "Nhóm");
+  });
+  dragEdges(second, 6, 10);
+  dragEdges(host, 0, 6);
+  const group = compOf(host).layers.find(({ name }) => name === "Nhóm")!;
+  expect(spans(host).sort()).toEqual([
+    "Nhóm 4+6 from 0",
+    "cây 0+6 from 0",
+    "gà 0+2 from 0",
+    "nhà 0+6 from 0",
+  ]);
+  expect([spans(group), spans(compOf(second).layers.find(({ name }) => name === "Nhóm")!)]).toEqual([
+    ["trời 1+5 from 0"],
+    ["cây 0+6 from 4", "trời 1+5 from 0", "tên 0+6 from 0"],
+  ]);
+});
+
+test("a layer that comes back is still moved by a parent that lay before the part", () => {
+  const host = nest("Cảnh", () => {
+    const parent = clip({ name: "trục", dur: 3 });
+    clip({ name: "mũ", start: 7, dur: 2, parent: parent.id });
+    clip({ name: "nhà", dur: 10 });
+  });
+  App.Tracks.normalizeAll();
+  const last = App.edit("Chia", () => Project.split(host, 5))!;
+  const middle = App.edit("Chia", () => Project.split(host, 4))!;
+  App.edit("Xóa", () => Project.removeLayers([last.id]));
+  dragEdges(middle, 4, 10);
+  const [parent, hat] = ["trục", "mũ"].map((name) => compOf(middle).layers.find((one) => one.name === name));
+  expect([parent?.start, hat?.parent]).toEqual([0, parent?.id]);
 });
 
 test("a copy of a cut clip, and one from another project, find again what the cut took", () => {
@@ -199,7 +256,7 @@ test("what is added to the later part also stays there in files of earlier versi
   const json = Project.toJSON();
   for (const { comp } of json.comps!) {
     delete comp.cut?.clip;
-    delete comp.cut?.layers;
+    delete comp.cut?.lost;
   }
   Project.loadJSON(json);
   const [host, second] = parts.map(({ id }) => App.getLayer(id)!) as [Layer, Layer];
@@ -208,6 +265,21 @@ test("what is added to the later part also stays there in files of earlier versi
   dragEdges(second, 6, 10);
   dragEdges(host, 0, 6);
   expect(spans(host).sort()).toEqual(["gà 0+2 from 0", "nhà 0+6 from 0", "trời 5+5 from 0"]);
+});
+
+test("clips of a document whose notes of cuts are damaged can still be cut and drawn out", () => {
+  const parts = cutScene();
+  const json = Project.toJSON();
+  const [first, second] = parts.map(({ data }) => json.comps!.find(({ comp }) => comp.id === data.compId)!);
+  Object.assign(first!.comp, { cut: null });
+  Object.assign(second!.comp.cut!, { to: "x", lost: 5 });
+  for (const { uncut } of second!.layers!) if (uncut) Object.assign(uncut, { fadeIn: "x" });
+  Project.loadJSON(json);
+  const [host, later] = parts.map(({ id }) => App.getLayer(id)!) as [Layer, Layer];
+  App.edit("Chia", () => Project.split(host, 2));
+  dragEdges(later, 0, 10);
+  expect(spans(host).sort()).toEqual(["cây 0+2 from 0", "gà 0+2 from 0", "nhà 0+2 from 0"]);
+  expect(compOf(later).layers.map(({ name, fadeIn }) => [name, fadeIn])).toContainEqual(["nhà", 0]);
 });
 
 test("layers that come back are on their old rows, with new parents, and independent of the other part", () => {

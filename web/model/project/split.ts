@@ -6,7 +6,7 @@ import { passRefsOn, remapRefs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SplitOptions } from "./api";
 import { insertAt } from "./copies";
-import { cutEnd, cutStart, makeWhole, rememberCut, withNeeded } from "./cut-comps";
+import { cutEnd, cutStart, deleteUnneeded, rememberCut } from "./cut-comps";
 import { changedStructure } from "./layers";
 import { hostedComp } from "./nesting";
 import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
@@ -99,16 +99,6 @@ function ownCompWithReferences(layer: Layer): CompData | null {
   return own;
 }
 
-/** Deletes all layers except `kept` and those that the kept layers need, for example as parent or matte. */
-function deleteUnneeded(data: CompData, kept: readonly Layer[]): void {
-  const needed = withNeeded(kept, data.layers);
-  // Layers that are only kept for others get back what earlier cuts took from them. Otherwise they would be
-  // too short when the composition grows again.
-  for (const layer of needed) if (!kept.includes(layer)) makeWhole(layer, data.comp);
-  for (const layer of data.layers) if (!needed.has(layer)) Project._pauseLayer(layer);
-  data.layers = data.layers.filter((layer) => needed.has(layer));
-}
-
 /**
  * Shortens a composition to the part before the time `cut`. Layers and nested compositions that last longer are
  * shortened too. If the cut is inside a frame (because of another frame rate), that frame stays visible.
@@ -124,7 +114,7 @@ function keepBeforeCut(data: CompData | null, cut: number, pieceOf: string): voi
     keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], end), pieceOf);
     cutEnd(layer, data.comp, end);
   }
-  rememberCut(data.comp, { to: end }, pieceOf, before);
+  rememberCut(data, { to: end }, pieceOf, before);
 }
 
 /**
@@ -142,7 +132,7 @@ function keepAfterCut(data: CompData | null, cut: number, pieceOf: string): void
     keepAfterCut(ownComp(layer), timeInside([layer], start), pieceOf);
     cutStart(layer, data.comp, start);
   }
-  rememberCut(data.comp, { from: start }, pieceOf, before);
+  rememberCut(data, { from: start }, pieceOf, before);
 }
 
 export const splitting = {
