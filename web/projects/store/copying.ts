@@ -9,8 +9,9 @@ import type { ProjectsApi } from "../../core/ports";
 import { mayRead, replacementSignal } from "../../engine/exchange";
 import { Media } from "../../engine/media/api";
 import { areReadable, isWhole, readable } from "../../engine/media/damage";
-import { currentFile, movedFiles, originals } from "../../engine/media/moved";
+import { containers, currentFile, movedFiles } from "../../engine/media/moved";
 import { Zip } from "../../engine/zip/api";
+import { isSameFileName } from "../../shell/files/free-name";
 import { fileOf } from "../file/on-disk";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { isWritten, session } from "./session";
@@ -97,11 +98,18 @@ function presentFile({ project, key, record }: PendingFile): Blob {
   return now.size === record.size ? now : record.blob;
 }
 
-/** Returns the file to copy: the original as long as it is there, because saves don't interrupt its copying. */
+/** Whether this is a file of its own, as the user has imported it. Saves never replace it, so its copying can go on. */
+const isOriginal = (file: Blob): boolean => containers.get(file) === null;
+
+/**
+ * Returns the file to copy: the original if possible, and the file that the project reads now if the original is gone or
+ * couldn't be copied before, for example because the disk with it is damaged.
+ */
 async function sourceOf(one: PendingFile): Promise<Blob> {
   const { blob } = one.record;
   const now = presentFile(one);
-  return now !== blob && originals.has(blob) && (await readable(blob)) ? blob : now;
+  const [first, second] = isOriginal(blob) && one.attempts < 2 ? [blob, now] : [now, blob];
+  return (await readable(first)) || !(await readable(second)) ? first : second;
 }
 
 // The user may now remove the originals, and open another project before the library has copied them.
@@ -162,7 +170,7 @@ async function copyFiles(project: string, group: readonly PendingFile[]): Promis
   const signal = replacementSignal();
   const sources = await Promise.all(group.map(sourceOf));
   const files = new Map(group.map(({ key, record }, i) => [key, { ...record, blob: sources[i]! }]));
-  const mayStayOpen = sources.every((source) => originals.has(source));
+  const mayStayOpen = sources.every(isOriginal);
   try {
     await projectStorage.add(project, files, mayStayOpen ? undefined : signal);
     await requireWhole(project, [...files.keys()]);
@@ -304,17 +312,22 @@ export async function untilCopied(project: string | null): Promise<boolean> {
  * Call this before the files of a project are deleted or replaced. Other projects may still be copying films from them,
  * for example after a paste. Waits until these films are copied. Returns false if one of them can't be copied.
  *
- * Films that both projects contain are recognised by their size. Films that are still read from their originals don't
- * matter.
+ * Films that both projects contain are recognised by their size. Films that are read from their originals or from other
+ * project files don't matter.
+ *
+ * `file`: name of the project file that is replaced, if any.
  */
 export async function untilOthersHave(
   id: string | null,
   sizes: Iterable<number>,
+  file?: string,
   signal?: AbortSignal,
 ): Promise<boolean> {
   const contained = new Set(sizes);
+  const isElsewhere = (container: string | null | undefined) =>
+    container === null || (container !== undefined && !(file && isSameFileName(container, file)));
   const isAwaited = (one: PendingFile) =>
-    one.project !== id && contained.has(one.record.size) && !originals.has(presentFile(one));
+    one.project !== id && contained.has(one.record.size) && !isElsewhere(containers.get(presentFile(one)));
   await untilTried(isAwaited, signal);
   // What can't be read any more isn't in these files.
   return !pendingFiles().some((one) => isAwaited(one) && one.fault !== "lost");
@@ -333,6 +346,6 @@ export const copyingAll = {
       .then(Zip.read)
       .catch(() => null);
     const sizes = [...(archive?.entries.values() ?? [])].map(({ size }) => size);
-    return untilOthersHave(current, sizes, signal);
+    return untilOthersHave(current, sizes, target.name, signal);
   },
 } satisfies Partial<ProjectsApi>;

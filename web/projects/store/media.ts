@@ -44,7 +44,7 @@ export async function linkToLastFile({ assets = {}, msize = {}, id: project }: L
     const film = archive.blob(asset, Media.mimeOf(asset, item.kind));
     if (await isEndlessPicture(film, film.type)) continue;
     Media.rebind(id, film, film.type);
-    noteParts([item]);
+    noteParts([item], target.name);
     session.replaced.add(id);
     Project.reinitMedia(id);
     App.markDirty();
