@@ -175,9 +175,11 @@ async function copyFiles(project: string, group: readonly PendingFile[]): Promis
     await projectStorage.add(project, files, mayStayOpen ? undefined : signal);
     await requireWhole(project, [...files.keys()]);
   } catch (error) {
-    const next = await Promise.all(group.map(sourceOf));
-    if (!signal.aborted && next.every((source, i) => source === sources[i])) throw error;
-    await copyFiles(project, group);
+    // The user may have removed or replaced some of these media meanwhile.
+    const left = group.filter((one) => pending.get(one.key) === one);
+    const next = await Promise.all(left.map(sourceOf));
+    if (!left.length || (!signal.aborted && next.every((source) => sources.includes(source)))) throw error;
+    await copyFiles(project, left);
   }
 }
 
