@@ -108,6 +108,7 @@ const isOriginal = (file: Blob): boolean => containers.get(file) === null;
 async function sourceOf(one: PendingFile): Promise<Blob> {
   const { blob } = one.record;
   const now = presentFile(one);
+  if (now === blob) return blob;
   const [first, second] = isOriginal(blob) && one.attempts < 2 ? [blob, now] : [now, blob];
   return (await readable(first)) || !(await readable(second)) ? first : second;
 }
@@ -326,10 +327,12 @@ export async function untilOthersHave(
   signal?: AbortSignal,
 ): Promise<boolean> {
   const contained = new Set(sizes);
-  const isElsewhere = (container: string | null | undefined) =>
-    container === null || (container !== undefined && !(file && isSameFileName(container, file)));
+  const mayBeInside = (medium: Blob) => {
+    const container = containers.get(medium);
+    return container === undefined || Boolean(container && file && isSameFileName(container, file));
+  };
   const isAwaited = (one: PendingFile) =>
-    one.project !== id && contained.has(one.record.size) && !isElsewhere(containers.get(presentFile(one)));
+    one.project !== id && contained.has(one.record.size) && mayBeInside(presentFile(one));
   await untilTried(isAwaited, signal);
   // What can't be read any more isn't in these files.
   return !pendingFiles().some((one) => isAwaited(one) && one.fault !== "lost");
