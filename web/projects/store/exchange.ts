@@ -8,10 +8,11 @@ import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { offerLost } from "../file/relink";
 import { Projects } from "./api";
-import { isStored, pendingFiles } from "./copying";
+import { isStored } from "./copying";
 import { keys, resume } from "./keys";
 import { linkCopies, linkToLastFile } from "./media";
 import { storedProject } from "./package";
+import { pendingFiles } from "./pending";
 import { attach, exchange, inTurn, isEmpty, isWritten, session } from "./session";
 import { mediaIdOf } from "./store";
 
