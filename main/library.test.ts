@@ -233,7 +233,7 @@ it("clears files of a deleted project that an earlier version has named", async 
   expect(readdirSync(inLibrary(""))).toEqual([]);
 });
 
-it("stores other changes while a film arrives; the film of a project that was deleted leaves nothing", async () => {
+it("stores other changes while a film arrives; the film of a project that was deleted leaves nothing, nor does one that was replaced", async () => {
   await write("p1", 1, { "project.json": "một" });
   const film = new PassThrough();
   const add = () => library.write("p1", { files: [{ name: "media/a", size: 4 }] }, film);
@@ -246,6 +246,14 @@ it("stores other changes while a film arrives; the film of a project that was de
   await added;
   await write("p1", 3, {}, ["project.json", "media/a"]);
   expect(await texts("p1", "project.json", "media/a")).toEqual({ "project.json": "hai", "media/a": "phim" });
+
+  const replaced = new PassThrough();
+  const old = library.write("p1", { files: [{ name: "media/a", size: 4 }] }, replaced);
+  replaced.write("cũ");
+  await write("p1", 4, { "media/a": "phim mới" }, ["project.json"]);
+  replaced.end("?");
+  await old;
+  expect([await texts("p1", "media/a"), onDisk("p1")]).toEqual([{ "media/a": "phim mới" }, 3]);
 
   const late = new PassThrough();
   const refused = library.write("p1", { files: [{ name: "media/b", size: 4 }] }, late);

@@ -6,7 +6,7 @@ import type { LibraryChange, LibraryRoom } from "./bridge-types";
 import { openWhenFree, remove, syncFolder } from "./disk";
 import type { Index } from "./index-file";
 import { Portions } from "./portions";
-import { diskName, StoredFolder } from "./stored-folder";
+import { type Content, diskName, StoredFolder } from "./stored-folder";
 
 /**
  * Bytes after which a new file is flushed to the disk. A large amount of unwritten data would make other files wait a
@@ -99,7 +99,8 @@ export class Library {
 
   /**
    * Applies a change to a project. `bytes` contains the new files one after another. Large files take minutes to
-   * arrive, so other changes may be stored in the meantime.
+   * arrive, so other changes may be stored in the meantime. What these have put in the place of a file stays: the user has
+   * replaced the film that is still arriving.
    */
   async write(id: unknown, change: LibraryChange, bytes: Readable): Promise<void> {
     const folder = this.folderOf(id);
@@ -107,12 +108,13 @@ export class Library {
     const paths = added.map(([, name]) => folder.pathOf(name));
     for (const path of paths) this.beingWritten.add(path);
     try {
-      if (!(await folder.read())) await this.createFolder(folder);
+      const before = await folder.read();
+      if (!before) await this.createFolder(folder);
       const portions = new Portions(bytes);
       for (const [i, { size }] of change.files.entries()) await writeNew(paths[i]!, portions.next(size));
       for (let i = 0; i < paths.length; i += MAX_PARALLEL_FLUSHES)
         await Promise.all(paths.slice(i, i + MAX_PARALLEL_FLUSHES).map(flush));
-      await this.inTurn(() => this.applyChange(folder, change, Object.fromEntries(added)));
+      await this.inTurn(() => this.applyChange(folder, change, added, before));
     } catch (error) {
       await Promise.all(paths.map((path) => remove(path).catch(() => {})));
       throw error;
@@ -155,21 +157,24 @@ export class Library {
   private async applyChange(
     folder: StoredFolder,
     { note, keep }: LibraryChange,
-    added: Index["files"],
+    added: readonly [string, string][],
+    atStart: Content["index"],
   ): Promise<void> {
     const { index: found, state } = await folder.content();
     const before = found === "damaged" ? undefined : found;
     if (!keep && !before) throw new DOMException("Dự án không còn trong thư viện", "NotFoundError");
     const files = Object.entries(before?.files ?? {});
     const kept = keep ? files.filter(([name]) => keep.includes(name)) : files;
+    const earlier = typeof atStart === "object" ? atStart.files : {};
+    const wanted = keep ? added : added.filter(([name]) => before?.files[name] === earlier[name]);
     const index: Index = {
       note: keep ? note : before?.note,
-      files: { ...Object.fromEntries(kept), ...added },
+      files: Object.fromEntries([...kept, ...wanted]),
     };
     await folder.replaceIndex(index, state === "outdated");
     if (state === "outdated") return;
     const used = new Set(Object.values(index.files));
-    const dropped = files.filter(([, name]) => !used.has(name));
+    const dropped = [...files, ...added].filter(([, name]) => !used.has(name));
     await Promise.all(dropped.map(([, name]) => this.deleteUnlessGiven(folder.pathOf(name))));
   }
 

@@ -61,7 +61,7 @@ async function namesIn(folder: string): Promise<string[]> {
 }
 
 /** What is known about the content of a folder. */
-interface Content {
+export interface Content {
   /** Undefined if the folder stores nothing, "damaged" if it contains files of the program but no usable index. */
   index: Index | "damaged" | undefined;
   /**

@@ -3,7 +3,7 @@ import type { MediaItem } from "../../core/records";
 import type { MediaKind } from "../../model/media-item";
 import { Media, type MediumReader } from "./api";
 import { withFilmIndex } from "./film-index";
-import { originals } from "./moved";
+import { containers } from "./moved";
 
 /**
  * Adds the MIME type to a file without one. Some platforms need the type to play sound, and all browsers need it to
@@ -24,7 +24,7 @@ function withType(file: File, kind: MediaKind): File {
  */
 export async function withNewFile(item: MediaItem, given: File): Promise<MediaItem | null> {
   const file = item.kind === "video" ? await withFilmIndex(given).catch(() => given) : given;
-  originals.add(file);
+  containers.set(file, null);
   const url = URL.createObjectURL(file);
   const known = {
     thumb: undefined,

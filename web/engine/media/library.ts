@@ -7,7 +7,7 @@ import { usersOf } from "../../model/ref-users";
 import { UI } from "../../ui/api";
 import { releaseAddress } from "./address";
 import { Media, type MediaApi } from "./api";
-import { movedFiles } from "./moved";
+import { inSameContainer, movedFiles } from "./moved";
 
 const COMP = "comp:";
 
@@ -154,7 +154,8 @@ export const library = {
       const name = meta.fileName || meta.name;
       const type = mime || Media.mimeOf(meta.fileName || asset || meta.name, meta.kind);
       const bytes = memory?.get(asset);
-      const file = new File([bytes ?? zip.blob(asset, type)], name, { type });
+      const content = zip.blob(asset, type);
+      const file = inSameContainer(new File([bytes ?? content], name, { type }), content);
       return { ...meta, file, url: URL.createObjectURL(file), size: file.size, missing: false };
     });
     replaceAll(items);

@@ -10,5 +10,15 @@ export function currentFile(file: Blob): Blob {
   return next ? currentFile(next) : file;
 }
 
-/** Files that the user has imported. They aren't part of a project file, so saving a project never replaces them. */
-export const originals = new WeakSet<Blob>();
+/**
+ * For media on the user's disk: the name of the project file that contains the medium, or null if it is a file of its own,
+ * as the user has imported it. Saving a project replaces only project files. Media in the library or in memory aren't listed.
+ */
+export const containers = new WeakMap<Blob, string | null>();
+
+/** Call this for each new object that stands for the content of `file`. */
+export function inSameContainer<T extends Blob>(copy: T, file: Blob): T {
+  const container = containers.get(file);
+  if (container !== undefined) containers.set(copy, container);
+  return copy;
+}

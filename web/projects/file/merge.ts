@@ -67,7 +67,7 @@ export const merging = {
     const group = `${name}.${App.Formats.projectExt}`;
     const media = await mergeMedia(json.media ?? [], zip, group);
     noteSource(file.name);
-    noteParts(media.added);
+    noteParts(media.added, file.name);
     await bindDrawings(json, zip);
     const merged = ProjectFile.mergeComps(json, media.ids, { name });
     // If the file was imported before, its media are there already, and lead to the composition of that time.

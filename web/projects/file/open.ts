@@ -105,7 +105,7 @@ async function read(
     ProjectFile.handle = handle;
     remember(handle, file);
     noteSource(file.name);
-    if (!libraryFiles) noteParts(Media.list());
+    if (!libraryFiles) noteParts(Media.list(), file.name);
     // A damaged file is not overwritten, since somebody may still be able to repair it.
     if (!isComplete && handle) giveUp(handle);
     return "package";

@@ -176,19 +176,26 @@ test("a project can be saved over its own file, although the browser empties the
   expect([await ProjectFile.save(true), await readable("m1")]).toEqual([true, "ftyp"]);
 });
 
-test("a clip that undo brings back after a save still has its film", async () => {
-  const { id } = await addMedium(new File([await clipFile()], "clip.mp4", { type: "video/mp4" }));
-  App.edit("Phim", () => Project.addLayer("video", { mediaId: id }));
-  choose("phim.kivrel");
-  await ProjectFile.save();
-  const handle = await folder.getFileHandle("phim.kivrel");
-  await ProjectFile.openFile(await handle.getFile(), handle);
-  App.edit("Xóa", () => Project.removeLayers([App.project.layers[0]!.id]));
-  Media.remove(id);
-  expect(await ProjectFile.save()).toBe(true);
-  App.History.undo();
-  expect([await readable(id), await ProjectFile.save()]).toEqual(["ftyp", true]);
-});
+test.each([
+  ["its file", false],
+  ["the library, which is still copying the film from this file", true],
+])(
+  "a clip that undo brings back after a save still has its film; the project was opened from %s",
+  async (_, isStored) => {
+    const { id } = await addMedium(new File([await clipFile()], "clip.mp4", { type: "video/mp4" }));
+    App.edit("Phim", () => Project.addLayer("video", { mediaId: id }));
+    choose("phim.kivrel");
+    await ProjectFile.save();
+    const handle = await folder.getFileHandle("phim.kivrel");
+    const stored = isStored ? new Map([["media/m1.mp4", Media.get(id)!.file!]]) : undefined;
+    await ProjectFile.openFile(await handle.getFile(), handle, stored);
+    App.edit("Xóa", () => Project.removeLayers([App.project.layers[0]!.id]));
+    Media.remove(id);
+    expect(await ProjectFile.save()).toBe(true);
+    App.History.undo();
+    expect([await readable(id), await ProjectFile.save()]).toEqual(["ftyp", true]);
+  },
+);
 
 test("cancelling writes nothing, says nothing and asks again; a new project forgets the file", async () => {
   picker.mockRejectedValueOnce(new DOMException("", "AbortError"));

@@ -7,6 +7,7 @@ import { taintsCanvas } from "../../engine/exact-picture";
 import { Media } from "../../engine/media/api";
 import { areReadable, readable } from "../../engine/media/damage";
 import { removedMedia } from "../../engine/media/library";
+import { containers } from "../../engine/media/moved";
 import { Project } from "../../model/project/api";
 import { Viewer } from "../../panels/viewer/api";
 import { type BuiltPackage, ProjectFile } from "./api";
@@ -22,13 +23,13 @@ const pause = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
  */
 const earlierFiles = new WeakMap<MediaItem, { now: Blob; before: Blob }>();
 
-/** Media files that are parts of a project file on the disk. A save to this file replaces them. */
-const partsOfProjectFiles = new WeakSet<Blob>();
-
-/** Call this after a project file was opened or imported. `items`: the media that are read from it. */
-export function noteParts(items: readonly MediaItem[]): void {
-  for (const { file } of items) if (file) partsOfProjectFiles.add(file);
+/** Call this after a project file was opened or imported. `items`: the media that are read from the file with this name. */
+export function noteParts(items: readonly MediaItem[], name: string): void {
+  for (const { file } of items) if (file) containers.set(file, name);
 }
+
+/** Whether a medium is a part of a project file on the disk. A save to this file replaces it. */
+const isPart = (file: Blob): boolean => typeof containers.get(file) === "string";
 
 /**
  * Copies media that the user has removed from the project, because undo may bring back their clips. Call this before a
@@ -37,9 +38,9 @@ export function noteParts(items: readonly MediaItem[]): void {
 export async function keepRemovedMedia(onCopy: (item: MediaItem) => void): Promise<void> {
   for (const item of removedMedia()) {
     const { file } = item;
-    if (!file || !partsOfProjectFiles.has(file)) continue;
+    if (!file || !isPart(file)) continue;
     const original = earlierFiles.get(item)?.before;
-    const isOriginalThere = original && !partsOfProjectFiles.has(original) && (await readable(original));
+    const isOriginalThere = original && !isPart(original) && (await readable(original));
     if (!isOriginalThere) onCopy(item);
     const kept = isOriginalThere ? original : await onDisk(file);
     if (kept !== file) item.file = new File([kept], (file as File).name, { type: file.type });
@@ -174,7 +175,7 @@ export function mediaError(lost: readonly MediaItem[]): MediaError {
  * the save keeps the new file.
  */
 export function readFrom(
-  file: Blob,
+  file: File,
   built: BuiltPackage,
   filesBefore: ReadonlyMap<string, Blob | undefined>,
 ): void {
@@ -184,7 +185,7 @@ export function readFrom(
     const before = item?.file;
     if (!before || before !== filesBefore.get(id)) continue;
     Media.rebind(id, file.slice(offset, offset + size, mime), mime);
-    noteParts([item]);
+    noteParts([item], file.name);
     checksums.set(item.file!, crcs.get(name)!);
     earlierFiles.set(item, { now: item.file!, before: originalOf(item, before) });
   }

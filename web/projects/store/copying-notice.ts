@@ -7,7 +7,7 @@ import { App } from "../../core/app";
 import { someOf } from "../../core/text";
 import { util } from "../../core/util";
 import { type Notice, showNotice } from "../../ui/notice";
-import { type PendingFile, pendingFiles, sizeOf } from "./copying";
+import { type PendingFile, pendingFiles, sizeOf } from "./pending";
 
 /**
  * The user is told about files that are being copied into the library only if copying takes longer than this many

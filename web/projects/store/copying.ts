@@ -7,52 +7,24 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { mayRead, replacementSignal } from "../../engine/exchange";
-import { Media } from "../../engine/media/api";
 import { areReadable, isWhole, readable } from "../../engine/media/damage";
-import { currentFile, movedFiles, originals } from "../../engine/media/moved";
+import { containers } from "../../engine/media/moved";
 import { Zip } from "../../engine/zip/api";
+import { isSameFileName } from "../../shell/files/free-name";
 import { fileOf } from "../file/on-disk";
-import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
-import { isWritten, session } from "./session";
+import { type LibraryProjectMeta, Projects } from "./api";
+import {
+  isOriginal,
+  type PendingFile,
+  pending,
+  pendingFiles,
+  presentFile,
+  sizeOf,
+  sourceOf,
+} from "./pending";
+import { isWritten } from "./session";
 import { projectStorage } from "./shelf";
 import { hasRoom, noRoom } from "./shortage";
-import { mediaIdOf } from "./store";
-
-/** A media file that is still to be copied into the library, although the stored document already names it. */
-export interface PendingFile {
-  project: string;
-  key: string;
-  /** The file's name in messages to the user. */
-  name: string;
-  record: LibraryMediaRecord;
-  /**
-   * Why the last attempt to copy this file failed. "lost": the original file can't be read, for example because its
-   * memory card was removed.
-   */
-  fault?: "lost" | "other" | undefined;
-  error?: unknown;
-  /**
-   * How often the program has tried to copy this file. Each attempt may read gigabytes in vain, so the delay before
-   * the next attempt grows.
-   */
-  attempts: number;
-  /** The time of `performance.now()` before which the program doesn't try again. */
-  nextAt: number;
-}
-
-export const pendingFile = (
-  project: string,
-  key: string,
-  name: string,
-  record: LibraryMediaRecord,
-): PendingFile => ({
-  project,
-  key,
-  name,
-  record,
-  attempts: 0,
-  nextAt: 0,
-});
 
 declare module "../../core/events" {
   interface Events {
@@ -71,66 +43,12 @@ declare module "../../core/events" {
 const RETRY_MS = 20_000;
 const MAX_GROUP_BYTES = 64 * 1_048_576;
 
-const pending = new Map<string, PendingFile>();
 /**
  * Media files to copy into the library now. The other files in `pending` couldn't be copied before, and wait for the
  * next attempt.
  */
 const due = new Set<PendingFile>();
 let running: Promise<void> | null = null;
-
-/** Returns the files that are still to be copied, of one project or (without an argument) of all projects. */
-export const pendingFiles = (project?: string | null): PendingFile[] =>
-  [...pending.values()].filter((one) => project === undefined || one.project === project);
-
-export const sizeOf = (files: readonly PendingFile[]): number =>
-  files.reduce((sum, { record }) => sum + record.size, 0);
-
-/**
- * Returns the file from which the project reads a medium now. Once the user has saved the project, this is the project
- * file, and the original (`record.blob`) may be gone.
- */
-function presentFile({ project, key, record }: PendingFile): Blob {
-  const id = mediaIdOf(key);
-  const isOpen = Projects.current === project && !session.replaced.has(id);
-  const now = (isOpen && Media.get(id)?.file) || currentFile(record.blob);
-  return now.size === record.size ? now : record.blob;
-}
-
-/** Returns the file to copy: the original as long as it is there, because saves don't interrupt its copying. */
-async function sourceOf(one: PendingFile): Promise<Blob> {
-  const { blob } = one.record;
-  const now = presentFile(one);
-  return now !== blob && originals.has(blob) && (await readable(blob)) ? blob : now;
-}
-
-// The user may now remove the originals, and open another project before the library has copied them.
-App.on("project:saved", () => {
-  for (const one of pendingFiles(Projects.current)) {
-    const { blob } = one.record;
-    const now = presentFile(one);
-    if (currentFile(now) !== currentFile(blob)) movedFiles.set(blob, now);
-  }
-});
-
-/**
- * Returns a project's media files. As long as a file waits to be copied into the library, the original file is
- * returned. If the original can't be read but the library already contains the whole file, the library's copy is
- * returned.
- */
-export async function filesOf(id: string, keys: readonly string[]): Promise<Map<string, LibraryMediaRecord>> {
-  const files = await projectStorage.files(id, keys);
-  for (const one of pendingFiles(id)) {
-    const { key, record } = one;
-    const copy = files.get(key);
-    if (!keys.includes(key)) continue;
-    const now = presentFile(one);
-    const original = (await readable(now)) ? now : record.blob;
-    if (copy?.size === record.size && !(await readable(original)) && (await isWhole(copy.blob))) continue;
-    files.set(key, { ...record, blob: original });
-  }
-  return files;
-}
 
 /** Whether the library has enough free space for files of the user's projects, if need be without films of backups. */
 async function makeRoom(size: number): Promise<boolean> {
@@ -162,14 +80,16 @@ async function copyFiles(project: string, group: readonly PendingFile[]): Promis
   const signal = replacementSignal();
   const sources = await Promise.all(group.map(sourceOf));
   const files = new Map(group.map(({ key, record }, i) => [key, { ...record, blob: sources[i]! }]));
-  const mayStayOpen = sources.every((source) => originals.has(source));
+  const mayStayOpen = sources.every(isOriginal);
   try {
     await projectStorage.add(project, files, mayStayOpen ? undefined : signal);
     await requireWhole(project, [...files.keys()]);
   } catch (error) {
-    const next = await Promise.all(group.map(sourceOf));
-    if (!signal.aborted && next.every((source, i) => source === sources[i])) throw error;
-    await copyFiles(project, group);
+    // The user may have removed or replaced some of these media meanwhile.
+    const left = group.filter((one) => pending.get(one.key) === one);
+    const next = await Promise.all(left.map(sourceOf));
+    if (!left.length || (!signal.aborted && next.every((source) => sources.includes(source)))) throw error;
+    await copyFiles(project, left);
   }
 }
 
@@ -304,17 +224,24 @@ export async function untilCopied(project: string | null): Promise<boolean> {
  * Call this before the files of a project are deleted or replaced. Other projects may still be copying films from them,
  * for example after a paste. Waits until these films are copied. Returns false if one of them can't be copied.
  *
- * Films that both projects contain are recognised by their size. Films that are still read from their originals don't
- * matter.
+ * Films that both projects contain are recognised by their size. Films that are read from their originals or from other
+ * project files don't matter.
+ *
+ * `file`: name of the project file that is replaced, if any.
  */
 export async function untilOthersHave(
   id: string | null,
   sizes: Iterable<number>,
+  file?: string,
   signal?: AbortSignal,
 ): Promise<boolean> {
   const contained = new Set(sizes);
+  const mayBeInside = (medium: Blob) => {
+    const container = containers.get(medium);
+    return container === undefined || Boolean(container && file && isSameFileName(container, file));
+  };
   const isAwaited = (one: PendingFile) =>
-    one.project !== id && contained.has(one.record.size) && !originals.has(presentFile(one));
+    one.project !== id && contained.has(one.record.size) && mayBeInside(presentFile(one));
   await untilTried(isAwaited, signal);
   // What can't be read any more isn't in these files.
   return !pendingFiles().some((one) => isAwaited(one) && one.fault !== "lost");
@@ -333,6 +260,6 @@ export const copyingAll = {
       .then(Zip.read)
       .catch(() => null);
     const sizes = [...(archive?.entries.values() ?? [])].map(({ size }) => size);
-    return untilOthersHave(current, sizes, signal);
+    return untilOthersHave(current, sizes, target.name, signal);
   },
 } satisfies Partial<ProjectsApi>;

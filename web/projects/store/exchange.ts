@@ -8,11 +8,12 @@ import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { offerLost } from "../file/relink";
 import { Projects } from "./api";
-import { isStored, pendingFiles } from "./copying";
+import { isStored } from "./copying";
 import { keys, resume } from "./keys";
 import { linkCopies, linkToLastFile } from "./media";
 import { storedProject } from "./package";
-import { attach, exchange, inTurn, isEmpty } from "./session";
+import { pendingFiles } from "./pending";
+import { attach, exchange, inTurn, isEmpty, isWritten, session } from "./session";
 import { mediaIdOf } from "./store";
 
 const UNSAVED = "Dự án hiện tại có thay đổi chưa lưu.";
@@ -59,8 +60,11 @@ async function open(id: string): Promise<boolean> {
     // was read.
     if (!(await Projects.putAway(`${UNSAVED} Vẫn mở dự án khác?`, "Mở"))) return false;
     if (!(await load(stored))) return false;
-    // The library may still be copying films of the project. Until it has finished, the project counts as changed.
+    // The library may still be copying films of the project. Until it has finished, the project counts as changed, but its
+    // document needn't be written again.
+    const isDocumentStored = isWritten();
     App.markDirty(!isStored());
+    if (isDocumentStored) session.savedRevision = App.state.revision;
     if (stored.meta.kind === "pkg") await Projects.save(true);
   }
   Projects.hideHome();

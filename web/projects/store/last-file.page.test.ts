@@ -72,12 +72,15 @@ test("a film that the library had not copied when the program ended comes from t
   const key = `${id}|m1`;
   await Projects.create();
   const { files } = projectStorage;
+  const { stamp } = (await projectStorage.get(id))!;
+  const adding = vi.spyOn(projectStorage, "add");
   const reading = vi.spyOn(projectStorage, "files").mockResolvedValue(new Map());
   await Projects.open(id);
   reading.mockRestore();
   expect([App.Media.get("m1")!.missing, App.state.dirty]).toEqual([false, true]);
-  const adding = vi.spyOn(projectStorage, "add");
-  expect([await Projects.save(), adding.mock.calls.length]).toEqual([true, 1]);
+  expect([await Projects.save(), App.state.dirty, adding.mock.calls.length]).toEqual([true, false, 1]);
+  // Another window that shows the project goes on with it.
+  expect((await projectStorage.get(id))!.stamp).toBe(stamp);
   expect((await files(id, [key])).get(key)!.size).toBeGreaterThan(9e6);
   adding.mockRestore();
 });

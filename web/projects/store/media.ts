@@ -10,7 +10,8 @@ import { UI } from "../../ui/api";
 import { fileOf, stateOf } from "../file/on-disk";
 import { hasFailedLayers, noteParts } from "../file/sources";
 import { type LibraryProjectMeta, Projects } from "./api";
-import { pendingFiles } from "./copying";
+import { startCopying } from "./copying";
+import { pendingFile, pendingFiles } from "./pending";
 import { session } from "./session";
 import { projectStorage } from "./shelf";
 import { mediaIdOf, mediaKey } from "./store";
@@ -28,7 +29,8 @@ export async function linkCopies(items: readonly MediaItem[]): Promise<void> {
 
 /**
  * The program may have ended before the library had copied a film. If the project was saved to a file before, and nobody
- * has changed this file since, the film is read from there, and copied with the next save.
+ * has changed this file since, the film is read from there, and copied into the library now. The stored document already
+ * names it and isn't written again, because the project may be open in another window.
  */
 export async function linkToLastFile({ assets = {}, msize = {}, id: project }: LibraryProjectMeta) {
   const lost = Media.list().filter(({ id, missing }) => missing && assets[id]);
@@ -40,14 +42,16 @@ export async function linkToLastFile({ assets = {}, msize = {}, id: project }: L
   for (const item of lost) {
     const { id } = item;
     const asset = assets[id]!;
-    if (!archive || archive.entries.get(asset)?.size !== msize[mediaKey(project, id)]) continue;
+    const key = mediaKey(project, id);
+    if (!archive || archive.entries.get(asset)?.size !== msize[key]) continue;
     const film = archive.blob(asset, Media.mimeOf(asset, item.kind));
     if (await isEndlessPicture(film, film.type)) continue;
     Media.rebind(id, film, film.type);
-    noteParts([item]);
-    session.replaced.add(id);
+    noteParts([item], target.name);
     Project.reinitMedia(id);
-    App.markDirty();
+    const blob = item.file!;
+    const record = { blob, asset, mime: blob.type, size: blob.size };
+    startCopying([pendingFile(project, key, item.name, record)]);
   }
   App.emit("media:changed");
 }

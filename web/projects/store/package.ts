@@ -3,7 +3,7 @@ import { reasonOf } from "../../core/reasons";
 import { isWhole } from "../../engine/media/damage";
 import { Zip } from "../../engine/zip/api";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
-import { filesOf } from "./copying";
+import { filesOf } from "./pending";
 import { session } from "./session";
 import { projectStorage } from "./shelf";
 import { mediaIdOf } from "./store";

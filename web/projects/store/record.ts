@@ -10,7 +10,7 @@ import type { PackageInfo } from "../file/api";
 import { mediaEntry } from "../file/media-entry";
 import { signatureOf, type TakenPicture, takePictures } from "../file/pictures";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "./api";
-import { type PendingFile, pendingFile } from "./copying";
+import { type PendingFile, pendingFile } from "./pending";
 import { session } from "./session";
 import { projectStorage } from "./shelf";
 import { hasRoom, noRoom } from "./shortage";

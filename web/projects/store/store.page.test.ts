@@ -304,21 +304,38 @@ test("saves don't interrupt the copying of a film that the user has imported", a
   adding.mockRestore();
 });
 
-test("if a film's original is removed while it is copied, the copy is made from the project file", async () => {
-  await addMedium(await onDisk("phim.mp4", new Blob([await clipFile(), new Uint8Array(9e6)])));
-  App.markDirty();
-  const adding = vi.spyOn(projectStorage, "add").mockRejectedValueOnce(new Error("bận"));
-  await onDisk("a.kivrel", "");
-  ProjectFile.handle = await folder.getFileHandle("a.kivrel");
-  expect([await Projects.save(), await ProjectFile.save()]).toEqual([false, true]);
-  adding.mockImplementationOnce(async () => {
-    await folder.removeEntry("phim.mp4");
-    throw new DOMException("", "NotReadableError");
-  });
-  const later = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 1e6);
-  expect([await Projects.save(), await storedMedia()]).toEqual([true, ["m1"]]);
-  for (const spy of [adding, later]) spy.mockRestore();
-});
+test.each([
+  ["removed", 2, () => folder.removeEntry("phim.mp4")],
+  ["damaged, although its beginning can be read", 3, async () => {}],
+])(
+  "if a film's original is %s while it is copied, the copy is made from the project file",
+  async (_, count, change) => {
+    await addMedium(await onDisk("phim.mp4", new Blob([await clipFile(), new Uint8Array(9e6)])));
+    App.markDirty();
+    let go = () => {};
+    const saved = new Promise<void>((done) => {
+      go = done;
+    });
+    const { add } = projectStorage;
+    const adding = vi.spyOn(projectStorage, "add").mockImplementation(async (id, files, signal) => {
+      await saved;
+      const [{ blob }] = [...files.values()] as [LibraryMediaRecord];
+      if (blob !== Media.get("m1")!.file) throw new DOMException("", "NotReadableError");
+      await add(id, files, signal);
+    });
+    await Projects.saveDocument();
+    await onDisk("a.kivrel", "");
+    ProjectFile.handle = await folder.getFileHandle("a.kivrel");
+    expect(await ProjectFile.save()).toBe(true);
+    await change();
+    go();
+    await Projects.untilAllCopied();
+    const later = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 1e6);
+    expect([await Projects.save(), await storedMedia()]).toEqual([true, ["m1"]]);
+    expect(adding.mock.calls.length).toBeLessThanOrEqual(count);
+    for (const spy of [adding, later]) spy.mockRestore();
+  },
+);
 
 test("films whose originals are removed after a save come out of the project file, also when another project is open", async () => {
   for (const name of ["một.mp4", "hai.mp4"]) {
@@ -741,6 +758,17 @@ test("another project's file is replaced only once the library has its films", a
   // Here, the browser's database refers to films instead of copying them, so only the order can be checked.
   expect([await saving, Projects.isCopying()]).toEqual([true, false]);
   expect(await size()).toBeLessThan(9e6);
+});
+
+test("a save to the project's own file waits for no other project, also if both contain the same film", async () => {
+  const { end } = await besideCopying();
+  const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
+  await addMedium(film);
+  await onDisk("b.kivrel", "");
+  ProjectFile.handle = await folder.getFileHandle("b.kivrel");
+  for (let i = 0; i < 2; i++) expect([await ProjectFile.save(), Projects.isCopying()]).toEqual([true, true]);
+  end();
+  await Projects.untilAllCopied();
 });
 
 test("if the library can't take the films of another project, its file stays", async () => {

@@ -1,0 +1,109 @@
+/** Knows the media files that are still to be copied into the library, and from where each of them can be read now. */
+import { App } from "../../core/app";
+import { Media } from "../../engine/media/api";
+import { isWhole, readable } from "../../engine/media/damage";
+import { containers, currentFile, movedFiles } from "../../engine/media/moved";
+import { type LibraryMediaRecord, Projects } from "./api";
+import { session } from "./session";
+import { projectStorage } from "./shelf";
+import { mediaIdOf } from "./store";
+
+/** A media file that is still to be copied into the library, although the stored document already names it. */
+export interface PendingFile {
+  project: string;
+  key: string;
+  /** The file's name in messages to the user. */
+  name: string;
+  record: LibraryMediaRecord;
+  /**
+   * Why the last attempt to copy this file failed. "lost": the original file can't be read, for example because its
+   * memory card was removed.
+   */
+  fault?: "lost" | "other" | undefined;
+  error?: unknown;
+  /**
+   * How often the program has tried to copy this file. Each attempt may read gigabytes in vain, so the delay before
+   * the next attempt grows.
+   */
+  attempts: number;
+  /** The time of `performance.now()` before which the program doesn't try again. */
+  nextAt: number;
+}
+
+export const pendingFile = (
+  project: string,
+  key: string,
+  name: string,
+  record: LibraryMediaRecord,
+): PendingFile => ({
+  project,
+  key,
+  name,
+  record,
+  attempts: 0,
+  nextAt: 0,
+});
+
+/** The files that are still to be copied, by their media keys. */
+export const pending = new Map<string, PendingFile>();
+
+/** Returns the files that are still to be copied, of one project or (without an argument) of all projects. */
+export const pendingFiles = (project?: string | null): PendingFile[] =>
+  [...pending.values()].filter((one) => project === undefined || one.project === project);
+
+export const sizeOf = (files: readonly PendingFile[]): number =>
+  files.reduce((sum, { record }) => sum + record.size, 0);
+
+/**
+ * Returns the file from which the project reads a medium now. Once the user has saved the project, this is the project
+ * file, and the original (`record.blob`) may be gone.
+ */
+export function presentFile({ project, key, record }: PendingFile): Blob {
+  const id = mediaIdOf(key);
+  const isOpen = Projects.current === project && !session.replaced.has(id);
+  const now = (isOpen && Media.get(id)?.file) || currentFile(record.blob);
+  return now.size === record.size ? now : record.blob;
+}
+
+/** Whether this is a file of its own, as the user has imported it. Saves never replace it, so its copying can go on. */
+export const isOriginal = (file: Blob): boolean => containers.get(file) === null;
+
+/**
+ * Returns the file to copy: the original if possible, and the file that the project reads now if the original is gone or
+ * couldn't be copied before, for example because the disk with it is damaged.
+ */
+export async function sourceOf(one: PendingFile): Promise<Blob> {
+  const { blob } = one.record;
+  const now = presentFile(one);
+  if (now === blob) return blob;
+  const [first, second] = isOriginal(blob) && one.attempts < 2 ? [blob, now] : [now, blob];
+  return (await readable(first)) || !(await readable(second)) ? first : second;
+}
+
+// The user may now remove the originals, and open another project before the library has copied them.
+App.on("project:saved", () => {
+  for (const one of pendingFiles(Projects.current)) {
+    const { blob } = one.record;
+    const now = presentFile(one);
+    if (currentFile(now) !== currentFile(blob)) movedFiles.set(blob, now);
+  }
+});
+
+/**
+ * Returns a project's media files. As long as a file waits to be copied into the library, the original file is
+ * returned. If the original can't be read but the library already contains the whole file, the library's copy is
+ * returned.
+ */
+export async function filesOf(id: string, keys: readonly string[]): Promise<Map<string, LibraryMediaRecord>> {
+  const files = await projectStorage.files(id, keys);
+  for (const one of pendingFiles(id)) {
+    const { key, record } = one;
+    const copy = files.get(key);
+    if (!keys.includes(key)) continue;
+    const now = presentFile(one);
+    const original = (await readable(now)) ? now : record.blob;
+    if (copy?.size === record.size && !(await readable(original)) && (await isWhole(copy.blob))) continue;
+    files.set(key, { ...record, blob: original });
+  }
+  return files;
+}
