@@ -56,8 +56,8 @@ export interface ProgressBox {
   signal: AbortSignal;
   /** Omit `text` to keep the text that is shown now. */
   set(fraction: number, text?: string): void;
-  /** Shows the Cancel button only as long as the work can be cancelled. */
-  canStop(can: boolean): void;
+  /** Shows or hides the Cancel button. Hide it while the work can't be cancelled. */
+  showCancel(visible: boolean): void;
   close(): void;
 }
 

@@ -44,7 +44,8 @@ export const givenUpFile = (): ProjectTarget | null => ownFiles().givenUp;
 
 /**
  * Whether nobody loses anything if the project's last file is replaced. Browsers empty it as soon as the user chooses it,
- * so the library must contain everything. The desktop window replaces it only by a finished file with all present media.
+ * so the library must contain the whole project. The desktop window only replaces it when the new file is finished, so it
+ * is enough that no medium is missing.
  */
 async function isExpendable(target: ProjectTarget): Promise<boolean> {
   const state = await stateOf(target);

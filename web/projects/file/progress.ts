@@ -30,8 +30,8 @@ export const progress = {
         filled.style.width = `${Math.round(util.clamp(fraction, 0, 1) * 100)}%`;
         if (label !== undefined) text.textContent = label;
       },
-      canStop(can) {
-        button.hidden = !can;
+      showCancel(visible) {
+        button.hidden = !visible;
       },
       close() {
         overlay.remove();

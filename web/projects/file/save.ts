@@ -58,10 +58,10 @@ async function lastTarget(box: ProgressBox): Promise<ProjectTarget | null> {
 const COPYING = "Đợi thư viện chép xong media, rồi hãy chọn nơi lưu...";
 
 /**
- * Lets the user choose a file. Browsers empty this file at once, and some without such a dialog let the user replace a
+ * Lets the user choose a file. Browsers empty this file at once, and those without a dialog for saving may replace a
  * file by the download. So the library first copies all media that may be read from it, which takes minutes for films;
- * the user can cancel meanwhile. The desktop window replaces the file only at the end of the save, so `untilReplaceable`
- * can wait for these media alone.
+ * the user can cancel meanwhile. The desktop window replaces the file only at the end of the save, so there it is enough
+ * that `untilReplaceable` waits for films of other projects that are read from this file.
  */
 async function chooseTarget(
   box: ProgressBox,
@@ -71,7 +71,7 @@ async function chooseTarget(
     await App.Projects?.untilAllCopied?.(box.signal);
   }
   if (box.signal.aborted) return null;
-  box.canStop(false);
+  box.showCancel(false);
   const last = (await App.Projects?.lastFile?.()) ?? ProjectFile.handle;
   const name = await proposedName(last);
   const target = await askTarget(name, last);
@@ -87,9 +87,9 @@ const COPYING_FROM = "Đợi thư viện chép media của dự án khác...";
 async function untilReplaceable(target: ProjectTarget | null, box: ProgressBox): Promise<boolean> {
   if (!target || !App.Projects?.mayReplace) return true;
   box.set(0, COPYING_FROM);
-  box.canStop(true);
+  box.showCancel(true);
   const mayReplace = await App.Projects.mayReplace(target, box.signal);
-  box.canStop(false);
+  box.showCancel(false);
   if (box.signal.aborted) return false;
   if (!mayReplace) blameTarget(new Error("thư viện chưa chép được media của dự án khác từ tệp này"));
   return true;

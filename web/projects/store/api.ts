@@ -107,7 +107,10 @@ declare module "../../core/ports" {
      * Null if there is none.
      */
     lastFile(): Promise<ProjectTarget | null>;
-    /** Returns the names of the last files of all projects, also of those that the user has deleted from the library. */
+    /**
+     * Returns the name of the file to which each project was saved last, also for projects that the user has deleted from
+     * the library.
+     */
     fileNames(): Promise<string[]>;
     /**
      * Call this before the open project replaces a project file. The library may still be copying films of another project

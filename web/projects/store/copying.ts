@@ -73,7 +73,8 @@ async function requireWhole(project: string, keys: readonly string[]): Promise<v
 
 /**
  * Copies files into the library. Saving the project to a file interrupts the copying of media that may be read from this
- * file. The copying then starts again from the new file, as it does from the project file if an original is removed.
+ * file. The copying then starts again from the new file. If an original is removed meanwhile, it starts again from
+ * the project file.
  */
 async function copyFiles(project: string, group: readonly PendingFile[]): Promise<void> {
   await mayRead();
@@ -207,7 +208,7 @@ export function stopCopying(project: string): PendingFile[] {
 /** Whether the library contains every change of the open project and all of its files. */
 export const isStored = (): boolean => isWritten() && !pendingFiles(Projects.current).length;
 
-/** Tries again to copy the files for which `isAwaited` returns true, and waits for that. */
+/** Tries again to copy waiting files. Returns when none for which `isAwaited` returns true is left to be tried. */
 async function untilTried(isAwaited: (one: PendingFile) => boolean, signal?: AbortSignal): Promise<void> {
   retry();
   const aborted = new Promise<void>((done) => signal?.addEventListener("abort", () => done()));
@@ -243,7 +244,7 @@ export async function untilOthersHave(
   const isAwaited = (one: PendingFile) =>
     one.project !== id && contained.has(one.record.size) && mayBeInside(presentFile(one));
   await untilTried(isAwaited, signal);
-  // What can't be read any more isn't in these files.
+  // A film that can't be read any more isn't in these files, so it doesn't count.
   return !pendingFiles().some((one) => isAwaited(one) && one.fault !== "lost");
 }
 
@@ -255,7 +256,7 @@ export const copyingAll = {
   async mayReplace(target, signal) {
     const { current } = Projects;
     if (pendingFiles().every(({ project }) => project === current)) return true;
-    // Without a file, or without a project in it, nobody can be reading media from it.
+    // If the file is gone or contains no project, no media are read from it.
     const archive = await fileOf(target)
       .then(Zip.read)
       .catch(() => null);

@@ -26,7 +26,10 @@ interface LastFile {
   stamp: string;
 }
 
-/** What is left of the record when its project is deleted. The file may then be the only copy of the project. */
+/**
+ * What is left of the record when its project is deleted. The file may then be the only copy of the project, so its name
+ * isn't proposed for others.
+ */
 interface LeftFile {
   target?: undefined;
   name: string;

@@ -55,8 +55,8 @@ export const sizeOf = (files: readonly PendingFile[]): number =>
   files.reduce((sum, { record }) => sum + record.size, 0);
 
 /**
- * Returns the file from which the project reads a medium now. Once the user has saved the project, this is the project
- * file, and the original (`record.blob`) may be gone.
+ * Returns the file from which the project reads a medium now. After the project was saved to a file, this is the medium
+ * inside that file, and the original (`record.blob`) may be gone.
  */
 export function presentFile({ project, key, record }: PendingFile): Blob {
   const id = mediaIdOf(key);
@@ -80,7 +80,8 @@ export async function sourceOf(one: PendingFile): Promise<Blob> {
   return (await readable(first)) || !(await readable(second)) ? first : second;
 }
 
-// The user may now remove the originals, and open another project before the library has copied them.
+// After a save, the user may remove the originals and open another project. So note from where the waiting media can be
+// read then.
 App.on("project:saved", () => {
   for (const one of pendingFiles(Projects.current)) {
     const { blob } = one.record;
