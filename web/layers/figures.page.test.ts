@@ -305,17 +305,22 @@ test("while the camera moves into a composition, nothing shines through between 
   }
 });
 
-test("shapes are sharp however large their composition is shown, unless the picture is gone in a moment", () => {
+/** Opens a composition that shows another one with two slanted bars. */
+function bars(change: (host: Layer) => void): void {
   street((host, parts) => {
-    const bars = [0, 60].map((x) => {
+    const both = [0, 60].map((x) => {
       const bar = newLayer(`bar${x}`, "solid", "Thanh", [WIDTH / 2 + x, HEIGHT / 2]);
       bar.data = { color: "#ffffff", w: 6, h: HEIGHT };
       return Object.assign(bar, { rotation: 20 });
     });
-    App.project.comps.get("figure")!.layers.splice(0, Object.keys(parts).length, ...bars);
+    App.project.comps.get("figure")!.layers.splice(0, Object.keys(parts).length, ...both);
     App.project.layers.pop();
-    host.scale = [1500, 1500];
+    change(host);
   });
+}
+
+test("shapes are sharp however large their composition is shown, unless the picture is gone in a moment", () => {
+  bars((host) => Object.assign(host, { scale: [1500, 1500] }));
   const softPixels = () => {
     const { data } = frame();
     const row = Array.from({ length: WIDTH }, (_, x) => data[4 * (80 * WIDTH + x)]!);
@@ -323,6 +328,36 @@ test("shapes are sharp however large their composition is shown, unless the pict
   };
   expect(softPixels()).toBeLessThan(5);
   expect(Renderer.within({ isBrief: true }, softPixels)).toBeGreaterThan(5);
+});
+
+test("a narrow mask doesn't make a large picture less sharp", () => {
+  const part = (change: (host: Layer) => void) => {
+    bars((host) => {
+      host.rotation = 45;
+      change(host);
+    });
+    const { data, width } = frame(8);
+    // The picture's middle row and those around it.
+    const from = 4 * width * (HEIGHT * 4 - 8);
+    return { data: data.slice(from, from + 4 * width * 16) } as ImageData;
+  };
+  const whole = part(() => {});
+  // Larger canvases of earlier pictures would be used again.
+  Renderer.release();
+  const strip = part((host) => {
+    const [c, s] = [Math.SQRT1_2, -Math.SQRT1_2];
+    const corners = [
+      [-200, -4],
+      [200, -4],
+      [200, 4],
+      [-200, 4],
+    ] as const;
+    Masks.add(
+      host,
+      corners.flatMap(([x, y]) => [x * c - y * s, x * s + y * c, 0, 0, 0, 0]),
+    );
+  });
+  expect(difference(whole, strip).most).toBeLessThan(5);
 });
 
 test("a figure is drawn fast while it is dragged, and as sharply as possible afterwards", () => {

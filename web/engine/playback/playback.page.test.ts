@@ -1,11 +1,12 @@
 import "../../model";
 import "..";
-import { beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import clipUrl from "../../../tests/media/clip.mp4?url";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { defaultComp } from "../../model/comp";
 import { newLayer } from "../../model/layer";
+import { holdDrag } from "../../ui/drag";
 import { Media } from "../media/api";
 import { Renderer } from "../renderer/api";
 import { Engine } from "./api";
@@ -117,34 +118,54 @@ describe("the playhead", () => {
     expect(App.state.time).toBe(0);
   });
 
-  test("draws pictures fast only while it moves on, and never for an export", () => {
+  describe("draws pictures fast", () => {
     const drawn: boolean[] = [];
-    const render = vi.spyOn(Renderer, "render").mockImplementation(() => void drawn.push(Renderer.isBrief));
-    Engine.play();
-    pass(1);
-    const release = Engine.holdExport();
-    pass(1);
-    release();
-    Engine.pause();
-    pass(1);
-    render.mockRestore();
-    expect(drawn).toEqual([true, false, false]);
-  });
+    let stop = () => {};
+    beforeEach(() => {
+      drawn.length = 0;
+      const render = vi.spyOn(Renderer, "render").mockImplementation(() => {
+        drawn.push(Renderer.isBrief);
+        if (Renderer.isBrief) Renderer.reportMissing("detail");
+      });
+      stop = () => render.mockRestore();
+    });
+    afterEach(() => stop());
 
-  test("gets a detailed picture as soon as it rests after a fast search", async () => {
-    const drawn: boolean[] = [];
-    const render = vi.spyOn(Renderer, "render").mockImplementation(() => {
-      drawn.push(Renderer.isBrief);
-      if (Renderer.isBrief) Renderer.reportMissing("detail");
-    });
-    for (const t of [2, 4]) Engine.seek(t);
-    pass(0);
-    expect(drawn).toEqual([true]);
-    await vi.waitFor(() => {
+    test("while it moves on, also if an export records this, but not if an export draws single frames", () => {
+      Engine.play();
+      pass(1);
+      const release = Engine.holdExport();
+      pass(1);
+      Engine.pause();
+      for (const t of [2, 4]) Engine.seek(t);
       pass(0);
-      expect(drawn).toEqual([true, false]);
+      release();
+      expect(drawn).toEqual([true, true, false]);
     });
-    render.mockRestore();
+
+    test("in a fast search, and adds details as soon as it rests", async () => {
+      for (const t of [2, 4]) Engine.seek(t);
+      pass(0);
+      expect(drawn).toEqual([true]);
+      await vi.waitFor(() => {
+        pass(0);
+        expect(drawn).toEqual([true, false]);
+      });
+    });
+
+    test("during a drag that changes whole pictures again and again, and adds details afterwards", () => {
+      const release = holdDrag(new PointerEvent("pointerdown", { isPrimary: true }), () => {})!;
+      for (let i = 0; i < 3; i++) {
+        Renderer.request();
+        pass(0);
+      }
+      // Changed parts look like the picture around them.
+      Renderer.request({ layer: clip("a"), goesOn: false, take: () => ({ x0: 0, y0: 0, x1: 9, y1: 9 }) });
+      pass(0);
+      release();
+      pass(0);
+      expect(drawn).toEqual([false, true, true, true, false]);
+    });
   });
 
   test("starts again when it loops, but never during an export", () => {

@@ -134,10 +134,26 @@ let movedAt = Number.NEGATIVE_INFINITY;
 let lastDrag = 0;
 let slowDownTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Whether the last frame was drawn fast, for a moving playhead, and lacks details that it must have at rest. */
+/** Whether the last frame was drawn fast and lacks details that it must have at rest. */
 let lacksDetail = false;
+/** Number of the drag during which the last whole frame was drawn; 0 if there was none. */
+let lastDrawnDrag = 0;
 
-/** Draws the frame again if it lacks details. Call this when the playhead comes to rest. */
+/**
+ * Whether the next whole frame is seen only for a moment: during playback, also while an export records it, in a fast
+ * search, or while the user drags something, such as a slider.
+ *
+ * The first frame of a drag doesn't count. Otherwise the picture would flicker with each brush stroke, since most strokes
+ * draw only one whole frame. While layers are moved, the renderer itself decides which of them must be drawn fast.
+ */
+function isNextBrief(isMoving: boolean): boolean {
+  const drag = dragNumber();
+  const isDragged = drag > 0 && drag === lastDrawnDrag && !isMoving;
+  lastDrawnDrag = drag;
+  return Engine.playing || (!Engine.exporting && (playheadMotion.isFast || isDragged));
+}
+
+/** Draws the frame again if it lacks details. Call this when the playhead or a drag comes to rest. */
 function addDetail(): void {
   if (lacksDetail) Engine._dirty = true;
 }
@@ -185,6 +201,7 @@ function notePlayheadMove(from: number, to: number): void {
 }
 
 App.on("drag:ended", () => {
+  addDetail();
   if (playheadMotion.isStill) return;
   clearTimeout(slowDownTimer);
   if (playheadMotion.isFast) slowDown();
@@ -261,22 +278,29 @@ export const transport = {
     const isSame = shownAt === t && !Engine.exporting;
     shownAt = t;
     const isMoving = isSame && change === MOVED;
+    const drawWhole = () => {
+      if (scale === 1) Renderer.render(Engine.ctx, t);
+      else Renderer.render(Engine.ctx, t, { scale });
+    };
     const draw = () => {
       clearTimeout(wholeRedrawTimer);
-      if (isSame && typeof change === "object" && drawPart(Engine.ctx, change, t, scale)) {
-        if (!change.goesOn) wholeRedrawTimer = setTimeout(requestWholeRedraw, WHOLE_REDRAW_DELAY_MS);
-        return;
+      if (isSame && typeof change === "object") {
+        // The changed part must be as sharp as the picture around it.
+        const isDrawn = Renderer.within({ isBrief: lacksDetail }, () =>
+          drawPart(Engine.ctx, change, t, scale),
+        );
+        if (isDrawn && !change.goesOn)
+          wholeRedrawTimer = setTimeout(requestWholeRedraw, WHOLE_REDRAW_DELAY_MS);
+        if (isDrawn) return;
       }
       // `isWhole` becomes false if the frame lacks pictures that are still loading. A complete redraw starts with
       // true. A partial redraw doesn't change the value, since pictures may be missing elsewhere in the frame.
       Engine.isWhole = true;
-      if (scale === 1) Renderer.render(Engine.ctx, t);
-      else Renderer.render(Engine.ctx, t, { scale });
+      const isBrief = isNextBrief(isMoving);
+      const missing = Renderer.missingAfter(() => Renderer.within({ isBrief }, drawWhole));
+      lacksDetail = isBrief && missing !== "nothing";
     };
-    const isBrief = !Engine.exporting && (Engine.playing || playheadMotion.isFast);
-    const scope = { purpose: framePurpose(), isMoving, isBrief };
-    const missing = Renderer.missingAfter(() => Renderer.within(scope, draw));
-    lacksDetail = isBrief && missing !== "nothing";
+    const missing = Renderer.missingAfter(() => Renderer.within({ purpose: framePurpose(), isMoving }, draw));
     if (missing === "part") Engine.isWhole = false;
     App.emit("frame:rendered", { t });
   },

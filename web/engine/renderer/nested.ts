@@ -89,10 +89,11 @@ const LARGE_SCALE = 4;
  */
 const SIDE_STEP_PX = 256;
 /**
- * A large picture has at most this many pixels for each one of the canvas. Only compositions that are strongly squeezed
- * or skewed would need more, which would take too long.
+ * A large picture has at most this many times the pixels of a square that is as long as the canvas. That is enough for
+ * rotated compositions, even on a long and narrow canvas. Only compositions that are strongly squeezed or skewed would
+ * need more, which would take too long.
  */
-const MAX_PIXELS_PER_CANVAS_PIXEL = 4;
+const MAX_CANVAS_SQUARES = 3;
 
 /**
  * Returns how many times as large as the composition its picture must be, so that the context doesn't enlarge it. Only
@@ -114,7 +115,7 @@ function enlargementIn(ctx: Ctx, seen: Box): number {
   if (mayBeSoft && scale > LARGE_SCALE) Renderer.reportMissing("detail");
   const affordable = mayBeSoft
     ? LARGE_SCALE
-    : Math.floor(Math.sqrt((MAX_PIXELS_PER_CANVAS_PIXEL * width * height) / (w * h)));
+    : Math.floor(Math.max(width, height) * Math.sqrt(MAX_CANVAS_SQUARES / (w * h)));
   return Math.min(Math.ceil(scale * steps) / steps, Math.max(LARGE_SCALE, affordable));
 }
 
