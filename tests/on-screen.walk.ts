@@ -133,7 +133,10 @@ test("a clip that is dragged while the film plays stays under the hand, though p
   await playLongFilm();
   await app.page.waitForFunction(() => window.App.state.time > 1.2);
   await app.eval(() => window.App.Timeline!.setPps(80));
-  const bar = (await app.page.locator('.tl-bar:has-text("sau")').boundingBox())!;
+  const clip = app.page.locator('.tl-bar:has-text("sau")');
+  // The timeline only shows its new zoom with the next frame.
+  await expect.poll(async () => (await clip.boundingBox())?.width).toBeCloseTo(160, -1);
+  const bar = (await clip.boundingBox())!;
   const middle = { x: bar.x + bar.width / 2, y: bar.y + bar.height / 2 };
   await app.page.mouse.move(middle.x, middle.y);
   await app.page.mouse.down();
