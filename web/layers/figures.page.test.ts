@@ -330,6 +330,30 @@ test("shapes are sharp however large their composition is shown, unless the pict
   expect(Renderer.within({ isBrief: true }, softPixels)).toBeGreaterThan(5);
 });
 
+test("while the camera moves into a composition, its texts don't hop", () => {
+  street(() => {
+    const text = newLayer("text", "text", "Chữ", [WIDTH / 2, HEIGHT / 2]);
+    App.layerType(text)!.create!(text, { text: "HH", size: 16 });
+    App.project.comps.get("figure")!.layers = [text, newLayer("null", "null", "", [0, 0])];
+    App.project.layers.pop();
+  });
+  /** Returns how far the letters lie below the middle of the frame, in pixels of the composition. */
+  const depthAt = (percent: number) => {
+    App.project.layers[0]!.scale = [percent, percent];
+    const { data } = frame();
+    let [sum, moment] = [0, 0];
+    for (let i = 0; i < data.length; i += 4) {
+      sum += data[i]!;
+      moment += data[i]! * (Math.floor(i / 4 / WIDTH) + 0.5 - HEIGHT / 2);
+    }
+    return (moment / sum / percent) * 100;
+  };
+  for (const percent of [500, 600, 700]) {
+    const hop = ((depthAt(percent + 1) - depthAt(percent - 1)) * percent) / 100;
+    expect(Math.abs(hop)).toBeLessThan(0.3);
+  }
+});
+
 test("a narrow mask doesn't make a large picture less sharp", () => {
   const part = (change: (host: Layer) => void) => {
     bars((host) => {

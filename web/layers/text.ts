@@ -1,6 +1,7 @@
 import { App } from "../core/app";
 import type { Layer, LayerData } from "../core/records";
 import { layerTypes } from "../core/registry";
+import { Renderer } from "../engine/renderer/api";
 
 interface TextData extends LayerData {
   text?: string;
@@ -55,6 +56,13 @@ const MIN_SIDE = 20;
 const ACCENT_HEIGHT = 0.35;
 
 let measure: CanvasRenderingContext2D | null = null;
+
+/**
+ * Browsers move a text to whole pixels of the canvas, unless it is slanted. While a camera moves into a composition, its
+ * texts would hop. Added to the canvas's transform, this number slants them enough for the browser, but too little to be
+ * seen.
+ */
+const UNSEEN_SLANT = 1e-3;
 
 const linesOf = (data: TextData) => String(data.text ?? "").split("\n");
 const padOf = (data: TextData) => data.strokeWidth + 8;
@@ -165,6 +173,10 @@ layerTypes.add({
     const data = layer.data as TextData;
     const lines = linesOf(data);
     const x = anchorX(data, w - 2 * padOf(data));
+    if (Renderer.plan?.isCloseUp) {
+      const { a, b, c, d, e, f } = ctx.getTransform();
+      ctx.setTransform(a + UNSEEN_SLANT, b + UNSEEN_SLANT, c, d, e, f);
+    }
     ctx.font = fontOf(data);
     ctx.textAlign = data.align;
     ctx.textBaseline = "middle";

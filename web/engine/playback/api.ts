@@ -67,8 +67,13 @@ export interface EngineApi {
   play(): void;
   pause(): void;
   toggle(): void;
-  /** Turns on the exporting mode until the returned function is called. Several callers may hold the mode at once. */
-  holdExport(): () => void;
+  /**
+   * Turns on the exporting mode until the returned function is called. Several callers may hold the mode at once.
+   *
+   * `purpose`: "film" for an export that decodes the exact pictures of all videos, "whole" for one that records running
+   * playback, with the pictures that the videos show.
+   */
+  holdExport(purpose?: "film" | "whole"): () => void;
   /**
    * Calls `visit` for the layers of the displayed composition at the playhead, or for those of `place`. Layers of
    * nested compositions are visited too.

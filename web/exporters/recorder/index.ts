@@ -163,7 +163,7 @@ const members: Pick<VideoExporterDef, "_runMR"> = {
       Engine.pause();
       Engine.seek(0);
       if (!(await prepare(context))) return { cancelled: true };
-      release = Engine.holdExport();
+      release = Engine.holdExport("whole");
       stream = await recordedStream(hasAudio);
       await firstPicture(stream, context.signal);
       if (context.signal?.aborted) return { cancelled: true };
