@@ -110,6 +110,44 @@ describe("text", () => {
     const { data } = frame().getImageData(100, 20, 1, 60);
     expect(data.filter((_, i) => i % 4 === 1).every((green) => green === 255)).toBe(true);
   });
+
+  test("a title that moves or grows slowly doesn't hop", () => {
+    const layer = text({ text: "HH", size: 40 });
+    /** Returns the centre of the letters. */
+    const centre = () => {
+      const { data } = frame().getImageData(0, 0, 200, 100);
+      let [sum, x, y] = [0, 0, 0];
+      for (let i = 0; i < data.length / 4; i++) {
+        const alpha = data[i * 4 + 3]!;
+        sum += alpha;
+        x += alpha * (i % 200);
+        y += alpha * Math.floor(i / 200);
+      }
+      return [x / sum, y / sum] as const;
+    };
+    for (const rotation of [0, 90]) {
+      Object.assign(layer, { rotation, pos: [100, 50], scale: [100, 100] });
+      const [x, y] = centre();
+      for (let part = 0; part < 1; part += 0.1) {
+        Object.assign(layer, { pos: [100 + part, 50 + part], scale: [100, 100] });
+        const moved = centre();
+        Object.assign(layer, { pos: [100, 50], scale: [100 + 5 * part, 100 + 5 * part] });
+        const grown = centre();
+        const errors = [moved[0] - x - part, moved[1] - y - part, grown[0] - x, grown[1] - y];
+        expect(Math.max(...errors.map(Math.abs))).toBeLessThan(0.3);
+      }
+    }
+  });
+
+  test("the letters of a title at its own size stand on the edge of a pixel", () => {
+    const layer = text({ text: "HH" });
+    for (const size of [20, 21, 22, 23, 24]) {
+      layer.data.size = size;
+      const ctx = frame();
+      const [left, , , bottom] = ink(ctx);
+      expect(pixel(ctx, left! + 2, bottom!)[3]).toBeGreaterThan(250);
+    }
+  });
 });
 
 test("null layers count on from the highest number and are not drawn", () => {

@@ -1,7 +1,6 @@
 import { App } from "../core/app";
 import type { Layer, LayerData } from "../core/records";
 import { layerTypes } from "../core/registry";
-import { Renderer } from "../engine/renderer/api";
 
 interface TextData extends LayerData {
   text?: string;
@@ -58,11 +57,12 @@ const ACCENT_HEIGHT = 0.35;
 let measure: CanvasRenderingContext2D | null = null;
 
 /**
- * Browsers move a text to whole pixels of the canvas, unless it is slanted. While a camera moves into a composition, its
- * texts would hop. Added to the canvas's transform, this number slants them enough for the browser, but too little to be
- * seen.
+ * Browsers put the baseline of a text on a whole pixel of the canvas, unless the text is slanted. Texts that move or grow
+ * slowly would hop. This slant prevents that and is too small to be seen. A smaller one would have no effect.
  */
-const UNSEEN_SLANT = 1e-3;
+const UNSEEN_SLANT = 5e-4;
+
+const slanted = (slope: number) => (Math.sign(slope) || 1) * Math.max(Math.abs(slope), UNSEEN_SLANT);
 
 const linesOf = (data: TextData) => String(data.text ?? "").split("\n");
 const padOf = (data: TextData) => data.strokeWidth + 8;
@@ -173,10 +173,9 @@ layerTypes.add({
     const data = layer.data as TextData;
     const lines = linesOf(data);
     const x = anchorX(data, w - 2 * padOf(data));
-    if (Renderer.plan?.isCloseUp) {
-      const { a, b, c, d, e, f } = ctx.getTransform();
-      ctx.setTransform(a + UNSEEN_SLANT, b + UNSEEN_SLANT, c, d, e, f);
-    }
+    const { a, b, c, d, e, f } = ctx.getTransform();
+    // `a` and `b` tell in which direction the lines run. A text is slanted if neither is 0.
+    ctx.setTransform(slanted(a), slanted(b), c, d, e, f);
     ctx.font = fontOf(data);
     ctx.textAlign = data.align;
     ctx.textBaseline = "middle";
@@ -185,7 +184,14 @@ layerTypes.add({
     ctx.lineWidth = 2 * data.strokeWidth;
     ctx.strokeStyle = data.stroke;
     ctx.fillStyle = data.color;
-    const places = lines.map((line, i) => [line, x, lineY(data, i, lines.length)] as const);
+    const { alphabeticBaseline } = ctx.measureText("");
+    const places = lines.map((line, i) => {
+      const y = lineY(data, i, lines.length);
+      const baseline = y - alphabeticBaseline;
+      // Letters look sharpest if they stand on the edge of a pixel. If the text isn't scaled, this moves them there. If it
+      // is, they are moved equally far on the canvas. Otherwise they would hop when the text begins to grow.
+      return [line, x, y + (Math.round(baseline) - baseline) / Math.hypot(c, d)] as const;
+    });
     // Draw all outlines before the fillings. Otherwise a line's outline would cover accents and descenders of the
     // line above.
     if (data.strokeWidth > 0) for (const place of places) ctx.strokeText(...place);
