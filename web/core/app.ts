@@ -48,7 +48,7 @@ export interface Kernel extends ReturnType<typeof registration> {
   setSelection(ids?: readonly string[]): void;
   /**
    * Runs `work`, which may select layers, and then selects the former ones again. Sends `selection:changed`
-   * only if the work has removed some of these.
+   * only if the work has removed some of these. If it has replaced all of them, its own selection stays.
    */
   keepSelection<T>(work: () => T): T;
   layerType(layer: Layer): LayerTypeDef | undefined;
@@ -213,9 +213,11 @@ const kernel: Kernel = {
       return work();
     } finally {
       keepsSelection = wasKept;
+      const existing = (ids: readonly string[]) => ids.filter((id) => App.getLayer(id));
+      const kept = existing(selection);
+      const next = kept.length || !selection.length ? kept : existing(state.selection);
       state.selection = selection;
-      // Sends an event if the work has removed some of these layers.
-      App.setSelection(selection.filter((id) => App.getLayer(id)));
+      App.setSelection(next);
     }
   },
 

@@ -12,6 +12,7 @@ const WHOLE: Aliases = {
   torso: "than",
   body: "than",
   chest: "than",
+  than_minh: "than",
   head: "dau",
   hair_back: "toc_sau",
   back_hair: "toc_sau",
@@ -19,6 +20,8 @@ const WHOLE: Aliases = {
   front_hair: "toc_truoc",
   hair: "toc_truoc",
   bangs: "toc_truoc",
+  toc: "toc_truoc",
+  toc_mai: "toc_truoc",
   face: "mat",
 };
 
@@ -26,19 +29,28 @@ const WHOLE: Aliases = {
 const LIMBS: Aliases = {
   upper_arm: "tay_tren",
   arm_upper: "tay_tren",
+  bap_tay: "tay_tren",
+  canh_tay_tren: "tay_tren",
   lower_arm: "tay_duoi",
   forearm: "tay_duoi",
   arm_lower: "tay_duoi",
+  canh_tay_duoi: "tay_duoi",
   hand: "ban_tay",
   thigh: "dui",
   upper_leg: "dui",
   leg_upper: "dui",
+  chan_tren: "dui",
+  bap_dui: "dui",
   shin: "ong_chan",
   lower_leg: "ong_chan",
   calf: "ong_chan",
   leg_lower: "ong_chan",
+  cang_chan: "ong_chan",
+  bap_chan: "ong_chan",
+  chan_duoi: "ong_chan",
   foot: "ban_chan",
   shoe: "ban_chan",
+  giay: "ban_chan",
 };
 
 const GUIDE = /^pivot\s*[:_-]\s*(.*)$/i;

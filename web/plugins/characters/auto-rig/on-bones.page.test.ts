@@ -60,6 +60,12 @@ function sheet([name, x, y]: Painted): Layer {
   return layer;
 }
 
+const CLOTHES: Place[] = [
+  ["Áo", 960, 530, 130, 180],
+  ["Quần", 960, 650, 110, 60],
+  ["Tay áo trái", 1040, 500, 36, 90],
+];
+
 const solids = (places: readonly Place[]): Layer[] =>
   places.map(([name, x, y, w, h]) => {
     const layer = Project.addLayer("solid", { select: false, start: 0, dur: 10 });
@@ -304,6 +310,7 @@ describe("a skeleton to which a character is attached that moved without one unt
     ["it is the only one", () => {}],
     ["three of its parts hang there already", attachSome],
     ["there are more pictures of its head and arms", () => void solids(PARTS.slice(2, 8))],
+    ["it has got clothes", () => void solids(CLOTHES)],
     ["the other one is a hidden copy", (parts) => copyOf(parts, false)],
   ])("takes it if %s", (_, prepare) => {
     const parts = walker();

@@ -245,6 +245,14 @@ describe("made of selected layers", () => {
     expect([x, y, ...forearm()]).toEqual([expect.closeTo(110, 1), expect.closeTo(80, 1), ...bent]);
   });
 
+  test("they are gone, so the new layer is selected instead, even while the user types", async () => {
+    const field = document.body.appendChild(document.createElement("input"));
+    field.focus();
+    const host = await gathered(red(), lime());
+    field.remove();
+    expect(App.state.selection).toEqual([host.id]);
+  });
+
   test("one picture is not enough", async () => {
     App.setSelection([red().id]);
     expect(await Switch.fromSelection()).toBeNull();

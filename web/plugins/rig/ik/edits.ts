@@ -3,6 +3,7 @@ import { invMat, type Point, pointAt } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
+import { pieceAt, piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { UI } from "../../../ui/api";
 import type { IKApi } from "../ik-api";
@@ -16,7 +17,7 @@ const NO_CHAIN = "IK: chọn bàn tay (hoặc cẳng tay) đã nối cha-con: b�
  */
 const MIN_CORNER_LEAD = 0.3;
 
-const parentOf = (layer: Layer) => App.getLayer(layer.parent);
+const parentOf = (layer: Layer) => App.getLayer(Renderer.parentOf(layer)?.id);
 
 function fromOne(tip: Layer): Segments | null {
   const parent = parentOf(tip);
@@ -64,7 +65,10 @@ function addTarget({ a: upper, b: lower, c: end }: Segments, limbEnd: Point): La
   const index = Math.min(
     ...[upper, lower, end].filter((one) => one !== null).map((one) => layers.indexOf(one)),
   );
-  const target = Project.addLayer("null", { select: false, start: upper.start, dur: upper.dur });
+  const pieces = piecesOf(upper);
+  const { start } = pieces[0]!;
+  const dur = Math.max(...pieces.map(Project.layerEnd)) - start;
+  const target = Project.addLayer("null", { select: false, start, dur });
   target.name = `Đích IK - ${(end ?? lower).name}`;
   target.data.size = 40;
   Project.moveLayer(target.id, index);
@@ -79,19 +83,21 @@ function addTarget({ a: upper, b: lower, c: end }: Segments, limbEnd: Point): La
 function set(lower: Layer, field: "on" | "flip", value: boolean, label: string): void {
   if (!lower.ik) return;
   App.edit(label, () => {
-    lower.ik![field] = Boolean(value);
+    for (const { ik } of piecesOf(lower)) if (ik) ik[field] = Boolean(value);
   });
   Renderer.request();
 }
 
 export const edits = {
   pickChain(layers) {
-    if (layers.length < 2) return layers[0] ? fromOne(layers[0]) : null;
-    const listed = (id: string | null | undefined) => layers.find((layer) => layer.id === id);
-    const tip = layers.find((one) => listed(one.parent) && !layers.some((other) => other.parent === one.id));
-    const below = listed(tip?.parent);
-    if (!tip || !below) return null;
-    const upper = listed(below.parent);
+    // Of a clip that was cut, the piece at the playhead counts, because its parent is the piece that is shown then.
+    const clips = [...new Set(layers.map((layer) => pieceAt(layer, App.state.time)))];
+    if (clips.length < 2) return clips[0] ? fromOne(clips[0]) : null;
+    const listedParent = (layer: Layer) => clips.find((one) => one === parentOf(layer));
+    const tip = clips.find((one) => listedParent(one) && !clips.some((other) => parentOf(other) === one));
+    if (!tip) return null;
+    const below = listedParent(tip)!;
+    const upper = listedParent(below);
     return upper ? { a: upper, b: below, c: tip } : { a: below, b: tip, c: null };
   },
 
@@ -111,8 +117,10 @@ export const edits = {
       const tip = end ? null : farTip(lower, t);
       const hand = end ? Renderer.anchorWorld(end, t) : Renderer.toComp(lower, t, ...tip!);
       const made = addTarget(chain, hand);
-      lower.ik = { on: true, upper: upper.id, end: end?.id ?? null, target: made.id, tip, flip: false };
-      upper.ikLower = lower.id;
+      const ends = { upper: upper.id, end: end?.id ?? null, target: made.id };
+      // In older projects, other pieces may have inverse kinematics with a target of their own.
+      for (const piece of piecesOf(lower)) piece.ik ??= { on: true, ...ends, tip, flip: false };
+      for (const piece of piecesOf(upper)) piece.ikLower = lower.id;
       App.setSelection([made.id]);
       return made;
     });
@@ -124,21 +132,23 @@ export const edits = {
     const { ik } = lower;
     if (!ik) return;
     App.edit("Gỡ IK", () => {
-      const upper = App.getLayer(ik.upper);
-      if (upper?.ikLower === lower.id) delete upper.ikLower;
-      delete lower.ik;
+      const pieces = piecesOf(lower);
+      for (const piece of pieces) delete piece.ik;
+      for (const layer of App.project.layers)
+        if (pieces.some(({ id }) => id === layer.ikLower)) delete layer.ikLower;
       if (delTarget && ik.target) Project.removeLayers([ik.target]);
     });
   },
 
   bake(lower) {
     const t = App.state.time;
-    const solved = IK.solve(lower, t);
-    const upper = solved && IK.chainOf(lower)?.a;
+    const shown = pieceAt(lower, t);
+    const solved = IK.solve(shown, t);
+    const upper = solved && IK.chainOf(shown)?.a;
     if (!upper) return;
     App.edit("Ghi tư thế IK thành keyframe", () => {
       Anim.setKey(upper, "rotation", t, (Anim.valueRaw(upper, "rotation", t) as number) + solved.da);
-      Anim.setKey(lower, "rotation", t, (Anim.valueRaw(lower, "rotation", t) as number) + solved.db);
+      Anim.setKey(shown, "rotation", t, (Anim.valueRaw(shown, "rotation", t) as number) + solved.db);
     });
   },
 

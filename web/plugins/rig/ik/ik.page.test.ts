@@ -6,6 +6,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import { pointAt } from "../../../core/geometry";
 import type { Layer } from "../../../core/records";
+import { pieceAt } from "../../../model/pieces";
 import { replaceLayers } from "../../../model/project/carriers";
 import { UI } from "../../../ui/api";
 import { IK } from "../ik-api";
@@ -33,6 +34,7 @@ const near = (p: { x: number; y: number }, x: number, y: number) =>
   expect(Math.hypot(p.x - x, p.y - y)).toBeLessThan(0.01);
 
 beforeEach(() => {
+  App.state.time = 0;
   Project.newProject();
 });
 
@@ -90,6 +92,30 @@ test.each([false, true])(
   },
 );
 
+test.each(["a", "b", "c", "abc"])(
+  "an arm that was cut before (%s) gets, changes and loses inverse kinematics on both sides of the cut",
+  (cut) => {
+    const parts = arm();
+    for (const [name, part] of Object.entries(parts))
+      if (cut.includes(name)) App.edit("Cắt", () => Project.split(part, 2));
+    const hands = () => [1, 3].map((t) => hand(pieceAt(parts.c, t), t));
+    for (const t of [1, 3]) {
+      App.state.time = t;
+      const free = hands();
+      const { target } = IK.create({ layers: Object.values(parts) })!;
+      expect([target.start, target.dur]).toEqual([0, 5]);
+      target.pos = [130, 140];
+      for (const place of hands()) near(place, 130, 140);
+      IK.setOn(parts.b, false);
+      expect(hands()).toEqual(free);
+      IK.setOn(parts.b, true);
+      IK.bake(parts.b);
+      IK.remove(parts.b);
+      near(hands()[t === 1 ? 0 : 1]!, 130, 140);
+    }
+  },
+);
+
 test("an upper arm is bent only while that piece of its cut forearm is shown which has inverse kinematics", () => {
   const { a, b, c } = arm();
   const later = App.edit("Cắt", () => Project.split(b, 2))!;
@@ -97,6 +123,8 @@ test("an upper arm is bent only while that piece of its cut forearm is shown whi
   const places = () => [1, 3].map((t) => Renderer.worldMatrix(a, t));
   const [unbent] = places();
   IK.create({ layers: [a, later] })!.target.pos = [130, 140];
+  // In projects of earlier versions, only some of the pieces have it.
+  delete b.ik;
   for (const id of [b.id, later.id]) {
     a.ikLower = id;
     const before = places();
@@ -140,6 +168,14 @@ const pose = (...ids: string[]) =>
 test.each<[string, (arm: { a: Layer; b: Layer; c: Layer; target: Layer }) => Layer[] | null]>([
   ["its hand", ({ c }) => [c]],
   ["its forearm", ({ b }) => [b]],
+  [
+    "its forearm, while another piece of the upper arm is shown",
+    ({ a, b }) => {
+      App.edit("Cắt", () => Project.split(a, 2));
+      App.state.time = 3;
+      return [b];
+    },
+  ],
   ["all but the invisible target", ({ a, b, c }) => [a, b, c]],
   ["its target", ({ target }) => [target]],
   ["nothing: its hand is deleted", () => null],

@@ -55,15 +55,9 @@ const segmentsAbove = (end: Layer): Layer[] =>
   });
 
 /**
-<<<<<<< HEAD
- * The hand or foot of a limb can be replaced by another layer, for example by one that shows an open hand or
- * a fist. Until the new layer is attached, the limb ends at the same point without a hand. Otherwise it would
- * move, and the new layer would be attached to it in the wrong pose.
-=======
  * The hand or foot of a limb can be replaced by another layer, for example by one that shows an open hand or a fist.
- * Until the new layer is attached, the limb goes on ending at the same point. Otherwise the limb would move, and the new
+ * Until the new layer is attached, the limb ends at the same point without a hand. Otherwise it would move, and the new
  * layer would be attached to it in the wrong pose.
->>>>>>> 568befae03f6e5b37f5779bf4dc0c145da3e0583
  */
 export const endRole: LayerRole = {
   has: (layer) => segmentsAbove(layer).length > 0,

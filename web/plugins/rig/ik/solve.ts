@@ -90,13 +90,8 @@ export const solving = {
 } satisfies Partial<IKApi>;
 
 /**
-<<<<<<< HEAD
- * Position of a limb's wrist in the coordinates of its lower segment (`lowerId`), at a time `t` at which this
- * segment is shown.
-=======
  * Position of a limb's wrist in the coordinates of its lower segment (`lowerId`), at a time `t` at which this segment is
  * shown.
->>>>>>> 568befae03f6e5b37f5779bf4dc0c145da3e0583
  */
 interface Wrist {
   lowerId: string;
@@ -141,8 +136,7 @@ function updateChainReferences(): void {
     if (!chain) continue;
     const { a: upper, c: end, target, k } = chain;
     const known = find(upper.ikLower);
-    // If the lower segment was cut before the limb got inverse kinematics, only some of its pieces have the
-    // data (`ik`).
+    // In older projects, only some pieces of a cut lower segment have inverse kinematics.
     if (!known?.ik || Renderer.parentOf(known, known.start) !== upper) upper.ikLower = lower.id;
     const now = { upper: upper.id, end: end?.id ?? k.end, target: target?.id ?? k.target };
     if (Object.entries(now).some(([part, id]) => k[part as keyof typeof now] !== id))

@@ -23,12 +23,15 @@ function limbsIn(all: readonly Layer[]): Limb[] {
   });
 }
 
-/** Without the forearm, the upper arm would fall back into the pose that it had before, and the other way round. */
+/**
+ * Without the forearm, the upper arm would fall back into the pose that it had before, and the other way round. If the
+ * upper arm was cut, several of its pieces may carry the forearm.
+ */
 companionKinds.add({
   id: "ik-segments",
   of: (gathered, all) =>
     limbsIn(all)
-      .map(({ lower, upper }) => [lower, upper])
+      .map(({ lower, upper }) => [lower, upper, ...all.filter(({ ikLower }) => ikLower === lower.id)])
       .filter((segments) => segments.some((one) => gathered.has(one)))
       .flat(),
 });

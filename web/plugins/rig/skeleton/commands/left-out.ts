@@ -11,16 +11,19 @@ const NO_NAMES =
   'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
 const MAX_SHOWN_LAYERS = 3;
 
-/** Layers whose names mean a trunk and at least this many bones in all are a figure, not single parts. */
+/** Minimum number of bones for which the layers of a figure are named. */
 const MIN_BONES_OF_FIGURE = 3;
+/** Body parts that every figure has. Clothes and spare hands for another figure have other names. */
+const TRUNK = ["than", "hong"];
+
+const namesIn = (layer: Layer): string[] => [layer, ...groupsOf(layer)].map(({ name }) => name);
 
 const bonesNamedBy = (layer: Layer): string[] =>
-  [layer, ...groupsOf(layer)].flatMap(({ name }) => Skeleton.nameToBone(name) ?? []);
+  namesIn(layer).flatMap((name) => Skeleton.nameToBone(name) ?? []);
 
-function formFigure(layers: readonly Layer[]): boolean {
-  const bones = new Set(layers.flatMap(bonesNamedBy));
-  return bones.size >= MIN_BONES_OF_FIGURE && (bones.has("chest") || bones.has("hips"));
-}
+const formFigure = (layers: readonly Layer[]): boolean =>
+  new Set(layers.flatMap(bonesNamedBy)).size >= MIN_BONES_OF_FIGURE &&
+  layers.flatMap(namesIn).some((name) => TRUNK.includes(App.CharRig?.partKey(name) ?? ""));
 
 /**
  * Returns the main body part of the figure to which the layer belongs, if this figure is rigged without a
