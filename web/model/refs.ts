@@ -15,8 +15,11 @@ export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});
  * - "anywhere": the reference stays, because it may lead to a layer in another composition.
  *
  * - "namesake": the reference is changed to a layer with the same name and type, if there is one. Otherwise it stays.
+ *
+ * - "remembered": the reference stays. It may lead to a layer that was deleted and replaced. If the user had cut this
+ *   layer out and pastes it, it is used again.
  */
-export type UncopiedRefRule = "together" | "anywhere" | "namesake";
+export type UncopiedRefRule = "together" | "anywhere" | "namesake" | "remembered";
 
 /**
  * Called with each id to which a layer refers. Returns the id to store instead, or null to remove the reference.
@@ -192,6 +195,8 @@ interface PassOptions {
    * or have moved to another composition.
    */
   instead?: boolean;
+  /** Whether the new layers are only copies of deleted ones, so that references that remember these stay. */
+  copied?: boolean;
   /** The layers whose references change. Default: all layers of the project. */
   among?: ReadonlySet<Layer>;
 }
@@ -200,12 +205,12 @@ interface PassOptions {
 type Successors = ReadonlyMap<string, string>;
 
 /** Returns the function that replaces ids of old layers in a composition with the layers `ids`. */
-function successorIn(ids: ReadonlySet<string>, successors: Successors) {
+function successorIn(ids: ReadonlySet<string>, successors: Successors, copied: boolean) {
   return (id: string, ifUncopied?: UncopiedRefRule): string => {
-    const next = successors.get(id);
+    const next = copied && ifUncopied === "remembered" ? undefined : successors.get(id);
     // A parent, for example, must be in the same composition. An older file may contain the same layer id in two
     // compositions: inside each of them, it means the layer there.
-    const isFar = ifUncopied === "anywhere" || ifUncopied === "namesake";
+    const isFar = ifUncopied !== undefined && ifUncopied !== "together";
     return next && (ids.has(next) || (isFar && !ids.has(id))) ? next : id;
   };
 }
@@ -220,7 +225,10 @@ function successorIn(ids: ReadonlySet<string>, successors: Successors) {
  *
  * A layer may jump when its parent is replaced. Use `replaceLayers` of `model/project/carriers` to keep it in place.
  */
-export function passRefsOn(successors: Successors, { instead = false, among }: PassOptions = {}): void {
+export function passRefsOn(
+  successors: Successors,
+  { instead = false, copied = false, among }: PassOptions = {},
+): void {
   const comps = [...App.project.comps.values()].map((data) => ({
     comp: data.comp,
     layers: [...data.layers, ...unknownLayersIn(data.comp)],
@@ -238,7 +246,7 @@ export function passRefsOn(successors: Successors, { instead = false, among }: P
     for (const layer of joined.size ? users.filter(({ id }) => !related.has(id)) : [])
       refs.each((def) => def.spread?.(layer, added));
     if (!replaced.size) continue;
-    const maps = { layer: successorIn(ids, replaced) };
+    const maps = { layer: successorIn(ids, replaced, copied) };
     remapRefs(users, maps);
     if (!among) remapCompRefs(comp, maps);
   }
@@ -262,7 +270,7 @@ export function namedBy(layer: Layer, kind: RefKind): Set<string> {
 export function neededBy(layer: Layer): Set<string> {
   const ids = new Set<string>();
   const collect: RefVisitor = (kind, id, ifUncopied) => {
-    if (kind === "layer" && ifUncopied !== "anywhere") ids.add(id);
+    if (kind === "layer" && ifUncopied !== "anywhere" && ifUncopied !== "remembered") ids.add(id);
     return id;
   };
   refs.each((def) => def.spread ?? def.visit(layer, collect));

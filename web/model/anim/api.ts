@@ -51,8 +51,8 @@ export interface LayerExpression {
    */
   layers?: Record<string, string>;
   /**
-   * If a layer in `layers` has replaced a deleted one, this contains the id of the deleted one, with the same
-   * key. The text means the deleted layer again when it is pasted.
+   * If a layer in `layers` has replaced a deleted one, this contains the id of the deleted one, with the same key. If
+   * that one was cut out, the text means it again when it is pasted.
    */
   deleted?: Record<string, string>;
   /** Ids of the compositions that the text names, by calls such as `comp("Cảnh 2")`. */

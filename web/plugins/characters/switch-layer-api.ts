@@ -40,11 +40,11 @@ export interface SwitchData {
    */
   compId?: string;
   /**
-   * Ids of the pictures that keyframes may mean, from bottom to top. Contains deleted pictures that a
-   * keyframe still means, but no pictures that were added since and never selected. Missing if these are just
-   * the present pictures.
+   * The pictures that keyframes may mean, from bottom to top. Contains deleted pictures that a keyframe still
+   * means, but no pictures that were added since and never selected. Missing if these are just the present
+   * pictures.
    */
-  knownPictures?: string[];
+  knownPictures?: Pick<Layer, "id" | "name">[];
   /** Id of the deleted picture that `index` meant. See the field of the same name in `Keyframe`. */
   deletedPicture?: string;
 }

@@ -42,6 +42,8 @@ export interface LayerClipboard {
   linkRows: RowLinker;
   /** Media and compositions that the layers show. */
   shown: ShownByLayers;
+  /** Whether the original layers were cut out, so that they return when the copies are pasted. */
+  isCut: boolean;
 }
 
 export interface PasteOptions {

@@ -163,13 +163,34 @@ test("a new layer also replaces a deleted one if another part of the same figure
   expect([rotationOf(follower), rotationOf(eyes)]).toEqual([7, 7]);
 });
 
-test("a deleted layer isn't replaced by the one that gets its number, nor by the one with the expression", () => {
+test("a deleted layer isn't replaced by the one that gets its number, nor by those that followed it", () => {
   enter("thisComp.layer(2).rotation");
   edit(() => void (App.getLayer(follower.id)!.name = one.name));
+  edit(() => Project.duplicate(App.getLayer(follower.id)!));
   edit(() => Project.removeLayers([one.id]));
-  expect(rotationOf(follower)).toBe("Error: Không có lớp số 2");
-  enter("thisComp.layer(2).rotation + 0");
+  expect(rotationOf(follower)).toBe("Error: Không có lớp số 3");
+  enter("thisComp.layer(3).rotation + 0");
   expect(rotationOf(follower)).toBe(2);
+});
+
+test("if nothing has replaced a deleted layer, only one that gets the name later does", () => {
+  const newest = addOnTop({ name: "A", rotation: 5 });
+  enter("thisComp.layer('A').rotation");
+  edit(() => Project.removeLayers([newest.id]));
+  const later = addOnTop({ rotation: 7 });
+  expect(rotationOf(follower)).toBe('Error: Không tìm thấy lớp "A"');
+  edit(() => void (App.getLayer(later.id)!.name = "A"));
+  expect(rotationOf(follower)).toBe(7);
+});
+
+test("the copy that has replaced a deleted layer is followed still when a further copy is pasted", () => {
+  enter("thisComp.layer('A').rotation");
+  App.LayerClip.copy([one]);
+  const better = edit(() => App.LayerClip.paste())[0]!;
+  edit(() => void (App.getLayer(better.id)!.rotation = 7));
+  edit(() => Project.removeLayers([one.id]));
+  edit(() => App.LayerClip.paste());
+  expect(rotationOf(follower)).toBe(7);
 });
 
 test("a layer that is cut out is followed into the composition where it is pasted", () => {
@@ -193,12 +214,13 @@ test.each(["'A'", "'A' + ''"])("a clip that was cut is followed from part to par
   expect([rotationOf(follower, 1), rotationOf(follower, 3)]).toEqual([1, 6]);
 });
 
+const sound = (level: number, index = 0) =>
+  edit(() => {
+    const data = { fps: 1, values: btoa(String.fromCharCode(level)) };
+    return Object.assign(Project.addLayer("text", { index }), { type: "amplitude", name: "Giọng", data });
+  });
+
 test("amplitude() goes on meaning the sound of its own character, also after this was recorded again", () => {
-  const sound = (level: number, index = 0) =>
-    edit(() => {
-      const data = { fps: 1, values: btoa(String.fromCharCode(level)) };
-      return Object.assign(Project.addLayer("text", { index }), { type: "amplitude", name: "Giọng", data });
-    });
   const voice = sound(255);
   enter("amplitude() * 100");
   sound(0);
@@ -207,4 +229,15 @@ test("amplitude() goes on meaning the sound of its own character, also after thi
   sound(51, App.project.layers.length);
   edit(() => Project.removeLayers([copiedVoice.id]));
   expect([rotationOf(follower), rotationOf(copy)]).toEqual([100, 20]);
+});
+
+test("a deleted sound isn't replaced by that of another mouth, but by the next recording", () => {
+  const voice = sound(255);
+  enter("amplitude() * 100");
+  const mouth = addOnTop({ links: [{ prop: "scale", amp: sound(102).id, min: 100, max: 130, thr: 0 }] });
+  edit(() => Project.precompose([mouth], "Cô ấy"));
+  edit(() => Project.removeLayers([voice.id]));
+  expect(rotationOf(follower)).toBe("Error: Không có lớp biên độ trong bố cục");
+  sound(51);
+  expect(rotationOf(follower)).toBe(20);
 });

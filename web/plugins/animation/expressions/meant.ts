@@ -7,12 +7,11 @@
 import { App, layerIn } from "../../../core/app";
 import type { CompData, Layer } from "../../../core/records";
 import { isSameName } from "../../../core/text";
-import { Renderer } from "../../../engine/renderer/api";
 import type { LayerExpression } from "../../../model/anim/api";
-import { isPiece } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { amplitudeCalled, compCalled, layerCalled } from "./environment/names";
-import { callText, hasNumber, type NamingCall, namingCalls, type Said } from "./naming-calls";
+import { callText, type NamingCall, namingCalls, type Said } from "./naming-calls";
+import { Successors } from "./successors";
 
 /** Returns the composition that contains the layer. `likely` is searched first. */
 function homeOfLayer(id: string, likely: CompData | undefined): CompData | null {
@@ -38,23 +37,6 @@ function written(said: Said, before: string): string {
 const layerSaid = ({ what, said }: Pick<NamingCall, "what" | "said">, layers: readonly Layer[]) =>
   what === "amplitude" ? amplitudeCalled(layers, said) : layerCalled(layers, said!);
 
-const newestFirst = (layers: readonly Layer[]): Layer[] =>
-  layers.toSorted((a, b) => Project.idNum(b.id) - Project.idNum(a.id));
-
-/**
- * Whether the expression means the layer `id`, but not only since this layer has replaced the deleted layer
- * `lost`.
- */
-const means = ({ layers = {}, deleted = {} }: LayerExpression, id: string, lost: string): boolean =>
-  Object.keys(layers).some((call) => layers[call] === id && deleted[call] !== lost);
-
-/**
- * Returns the layer that carries all parts of the layer's figure, such as the trunk; the layer itself if it
- * has no carrier.
- */
-const figureOf = (layer: Layer): Layer => Renderer.carriersOf(layer, layer.start).at(-1) ?? layer;
-const isCarried = (layer: Layer): boolean => figureOf(layer) !== layer;
-
 /** What a call in an expression means. */
 interface Meant {
   /** Undefined if there is no such layer or composition. */
@@ -62,6 +44,9 @@ interface Meant {
   /** Id of the deleted layer that this one replaces. */
   deleted?: string;
 }
+
+/** Returns the layer that replaces the deleted layer `id`. `call` has named this one among the layers `home`. */
+type SuccessorOf = (id: string, call: NamingCall, home: readonly Layer[]) => Layer | undefined;
 
 /** What the names and numbers in one expression mean. */
 class Meaning {
@@ -72,8 +57,7 @@ class Meaning {
     private readonly expression: LayerExpression,
     /** The composition that contains the layer with the expression. */
     private readonly own: CompData,
-    /** The result of `namesOfNumbered` before the edit. */
-    private readonly names: ReadonlyMap<string, string> = new Map(),
+    private readonly successorOf?: SuccessorOf,
   ) {
     this.#calls = namingCalls(expression.text ?? "");
     this.#meant = this.#calls.map((call) =>
@@ -91,11 +75,7 @@ class Meaning {
     return inComp === undefined ? this.own : this.#compNamed(inComp);
   }
 
-  /**
-   * Finds the layer that the call means. A deleted one is replaced by another layer with its name: users draw
-   * a better head, or record a voice again, and then delete the old one. The call means the deleted layer
-   * again if it is pasted.
-   */
+  /** Finds the layer that the call means: the same one as before, or the one that has replaced it. */
   #layerMeant(call: NamingCall): Meant {
     const text = callText(call.what, call.said, call.inComp);
     const id = this.expression.layers?.[text];
@@ -103,35 +83,8 @@ class Meaning {
     const home = this.#homeOf(call);
     if (deleted && homeOfLayer(deleted, home)) return { id: deleted };
     if (id === undefined) return { id: layerSaid(call, home?.layers ?? [])?.id };
-    if (homeOfLayer(id, home)) return { id, deleted };
-    const next = Renderer.within({ cur: this.own }, () => this.#successorOf(id, call));
+    const next = homeOfLayer(id, home) ? undefined : this.successorOf?.(id, call, home?.layers ?? []);
     return next ? { id: next.id, deleted: id } : { id, deleted };
-  }
-
-  /**
-   * Returns the newest layer that can replace the deleted layer `id`. Layers that are attached to another
-   * figure, or that parts of another figure follow, are left out: they are the head or the voice of that
-   * figure. If there is no other layer, the expression fails until the user creates one.
-   */
-  #successorOf(id: string, call: NamingCall): Layer | undefined {
-    // The next layer gets the number of a deleted one, but the user hasn't meant it. So the old name is
-    // searched instead.
-    const said = typeof call.said === "number" ? this.names.get(id) : call.said;
-    const owner = this.own.layers.find(({ expr }) => Object.values(expr ?? {}).includes(this.expression));
-    if (!owner || (said === undefined && call.said !== undefined)) return undefined;
-    const isNamesake = (layer: Layer) =>
-      Boolean(said === undefined ? amplitudeCalled([layer]) : layerCalled([layer], said));
-    const isFollowing = (one: Layer, { id: leader }: Layer) =>
-      Object.values(one.expr ?? {}).some((other) => means(other, leader, id));
-    const isOfOtherFigure = (one: Layer) => !isPiece(figureOf(one), figureOf(owner));
-    const isFree = (layer: Layer) =>
-      !isPiece(layer, owner) &&
-      !([layer, owner].every(isCarried) && isOfOtherFigure(layer)) &&
-      !this.own.layers.some((one) => isFollowing(one, layer) && isOfOtherFigure(one));
-    const found = (this.#homeOf(call)?.layers ?? []).filter((layer) => isNamesake(layer) && isFree(layer));
-    // An amplitude layer may also be found in another composition.
-    const next = layerSaid({ what: call.what, said }, newestFirst(found));
-    return next && isFree(next) ? next : undefined;
   }
 
   /** Returns the present name or number of the layer or composition that the call means. */
@@ -205,34 +158,23 @@ class Meaning {
 const namesSomething = ({ text, layers, comps }: LayerExpression): boolean =>
   Boolean(layers || comps || (text && namingCalls(text).length));
 
-/** Calls `visit` with each expression that names something, and with the composition that contains it. */
-function eachNamingExpression(visit: (expression: LayerExpression, home: CompData) => void): void {
-  for (const home of App.project.comps.values()) {
-    for (const { expr } of home.layers) {
-      if (!expr) continue;
-      for (const expression of Object.values(expr)) if (namesSomething(expression)) visit(expression, home);
-    }
-  }
-}
-
-/** Returns the names of all layers that expressions mean by their numbers. The keys are the layers' ids. */
-export function namesOfNumbered(): Map<string, string> {
-  const names = new Map<string, string>();
-  eachNamingExpression(({ layers = {} }, home) => {
-    for (const [call, id] of Object.entries(layers)) {
-      const layer = hasNumber(call) && (layerIn(home.layers, id) ?? App.findLayer(id));
-      if (layer) names.set(id, layer.name);
-    }
-  });
-  return names;
-}
-
 /**
  * Stores the ids that all expressions of the project mean, and adapts their texts to new names and numbers.
- * `names` is the result of `namesOfNumbered` before the edit.
+ * `namesBefore` contains the names of all layers before the edit, by their ids. Without it, nothing replaces deleted
+ * layers.
  */
-export function storeMeanings(names?: ReadonlyMap<string, string>): void {
-  eachNamingExpression((expression, home) => new Meaning(expression, home, names).store());
+export function storeMeanings(namesBefore?: ReadonlyMap<string, string>): void {
+  const successors = namesBefore && new Successors(namesBefore);
+  const meanings: Meaning[] = [];
+  for (const home of App.project.comps.values()) {
+    for (const layer of home.layers) {
+      const successorOf: SuccessorOf = (...deleted) => successors?.find(layer, ...deleted);
+      for (const expression of Object.values(layer.expr ?? {}))
+        if (namesSomething(expression)) meanings.push(new Meaning(expression, home, successorOf));
+    }
+  }
+  // A layer that something follows already doesn't replace others. So all are found before the first one is stored.
+  for (const meaning of meanings) meaning.store();
 }
 
 /** Whether the text of an expression leads to the right layers without the stored ids. */

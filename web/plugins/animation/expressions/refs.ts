@@ -1,8 +1,9 @@
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { commitWorks } from "../../../model/history/api";
+import { Project } from "../../../model/project/api";
 import { type RefVisitor, refs } from "../../../model/refs";
-import { namesOfNumbered, storeMeanings } from "./meant";
+import { storeMeanings } from "./meant";
 import { hasNumber } from "./naming-calls";
 
 /** Replaces the ids in `ids`. Returns undefined if none remains. */
@@ -19,9 +20,11 @@ function visit({ expr }: Layer, ref: RefVisitor): void {
     if (!util.isRecord(expression)) continue;
     // If the layer isn't available any more, a name may lead to another one, for example in another project. A number
     // must not, so its id is replaced by an empty one.
-    const layerFor = (id: string) => id && ref("layer", id, "namesake");
-    const layers = replaced(expression.layers, (id, call) => layerFor(id) ?? (hasNumber(call) ? "" : null));
-    const deleted = replaced(expression.deleted, layerFor);
+    const layers = replaced(
+      expression.layers,
+      (id, call) => (id && ref("layer", id, "namesake")) ?? (hasNumber(call) ? "" : null),
+    );
+    const deleted = replaced(expression.deleted, (id) => ref("layer", id, "remembered"));
     const comps = replaced(expression.comps, (id) => ref("comp", id));
     for (const [field, ids] of Object.entries({ layers, deleted, comps })) {
       if (ids) Object.assign(expression, { [field]: ids });
@@ -40,6 +43,6 @@ commitWorks.add({
   id: "expressions",
   order: 98,
   finish: () => storeMeanings(),
-  begin: namesOfNumbered,
+  begin: () => new Map(Project.allLayers().map(({ id, name }) => [id, name])),
   run: storeMeanings,
 });

@@ -6,7 +6,7 @@ import { commitWorks, History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import { isKnown } from "../../../model/project/format/aside";
 import { isSwitch, Switch, type SwitchApi, type SwitchCompatItem, switchData } from "../switch-layer-api";
-import { type Choice, followPictures } from "./follow-pictures";
+import { type Choice, followPictures, type Picture } from "./follow-pictures";
 
 const round = (value: number) => Math.round(value * 1000) / 1000 || 0;
 
@@ -33,19 +33,20 @@ function itemOf(kid: Layer, width: number, height: number): SwitchCompatItem {
   };
 }
 
+const areSame = (one: readonly Picture[], other: readonly Picture[]): boolean =>
+  one.length === other.length && one.every(({ id }, i) => id === other[i]!.id);
+
 /** Adapts the keyframes after pictures were added, deleted or moved. */
 function keepPictures(layer: Layer, kids: readonly Layer[]): void {
   const data = switchData(layer);
-  const before = data.items.map((item) => ("layerId" in item ? item.layerId : ""));
-  const now = kids.map(({ id }) => id);
+  const before = data.items.map((item) => ({ id: "layerId" in item ? item.layerId : "", name: item.name }));
   const known = data.knownPictures ?? before;
   // Without an old list that names layers, nobody can tell what has changed.
-  if (before.join() === now.join() || !known.length || !before.every(Boolean)) return;
+  if (areSame(before, kids) || !known.length || !before.every(({ id }) => id)) return;
   const withoutKeys: Choice = { v: data.index, deletedPicture: data.deletedPicture };
   const choices = [...(layer.keys[Switch.PROP] ?? []), withoutKeys];
-  const nameOf = (id: string) => data.items[before.indexOf(id)]?.name ?? "";
-  data.knownPictures = followPictures(choices, before, now, known, nameOf);
-  if (data.knownPictures.join() === now.join()) delete data.knownPictures;
+  data.knownPictures = followPictures(choices, before, kids, known);
+  if (areSame(data.knownPictures, kids)) delete data.knownPictures;
   data.index = Number(withoutKeys.v);
   data.deletedPicture = withoutKeys.deletedPicture;
   if (!withoutKeys.deletedPicture) delete data.deletedPicture;

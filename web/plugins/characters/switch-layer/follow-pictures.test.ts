@@ -1,18 +1,22 @@
 import { expect, test } from "vitest";
+import "../../../model/project";
 import { type Choice, followPictures } from "./follow-pictures";
 
 /**
  * Selects the pictures r, a, o and e in turn, changes the pictures step by step, and returns what is selected
  * then. A step "+A" selects the picture A once more.
  */
-function selectedAfter(steps: string, nameOf = (id: string) => id): string {
+function selectedAfter(steps: string, nameOf = (letter: string) => letter): string {
+  const letters = [...new Set(`raoe${steps}`)];
+  const picturesIn = (step: string) =>
+    [...step].map((letter) => ({ id: `L${letters.indexOf(letter)}`, name: nameOf(letter) }));
   const choices: Choice[] = [0, 1, 2, 3].map((v) => ({ v }));
-  let [before, known] = [[..."raoe"], [..."raoe"]];
+  let [before, known] = ["raoe", picturesIn("raoe")];
   for (const step of steps.split(" ")) {
     if (step.startsWith("+")) choices.push({ v: before.indexOf(step[1]!) });
     else {
-      known = followPictures(choices, before, [...step], known, nameOf);
-      before = [...step];
+      known = followPictures(choices, picturesIn(before), picturesIn(step), known);
+      before = step;
     }
   }
   return choices.map(({ v }) => before[Number(v)]).join("");
@@ -25,8 +29,7 @@ test.each([
   ["a new one that was put above the old one, which was deleted then", "raoeA raAoe rAoe", "rAoe"],
   ["a new one that was put below the old one", "raoeA rAaoe rAoe", "rAoe"],
   ["a new one that came after the old one was deleted", "roe roeA rAoe", "rAoe"],
-  ["a new one that passed the places of other deleted ones", "roe ro roA rAo", "rAoo"],
-  ["new ones that replaced the old ones in turn", "rao raoE raE raEO raOE", "raOE"],
+  ["a new one that passed the place of another deleted one", "ae aeN aNe Nae", "Naae"],
   ["new ones for all of them", "r  R RA RAO RAOE", "RAOE"],
   ["new ones for all of them, which came first", "raoeRAOE RAOE", "RAOE"],
   ["new ones that were put above the old ones, which were deleted then", "rRaAoe rRAoe RAoe", "RAoe"],
@@ -36,10 +39,15 @@ test.each([
     "RAOE",
   ],
   ["the one before a deleted one that nothing replaces", "roe roie xroie", "rroe"],
+  ["the one before a deleted one although a new one is added on top", "rao raoN", "raoo"],
+  [
+    "the one before a deleted one although new ones were added on top, one of which is selected",
+    "raoeNM +M raoNM",
+    "raooM",
+  ],
   ["the next one if the first was deleted", "aoe", "aaoe"],
   ["the old one again, wherever it is pasted", "roe roea", "raoe"],
   ["the old one again, although another has replaced it", "roe rAoe arAoe", "raoe"],
-  ["the old one again, and the new one for another that was deleted", "rao ra rao raoE", "raoE"],
   ["the one that has replaced the old one, after it was cut and pasted", "roe rAoe roe roeA", "rAoe"],
   ["a new one still when another new one comes", "roe rAoe rAoeN rNAoe", "rAoe"],
   ["a new one still when it was also selected itself", "roe rAoe +A rAoeN rNAoe", "rAoeA"],
@@ -49,6 +57,10 @@ test.each([
 });
 
 test.each([
+  ["new ones with the same names that replaced the old ones in turn", "rao raoE raE raEO raOE", "raOE"],
+  ["the old one again, and the new one for another that was deleted", "rao ra rao raoE", "raoE"],
+  ["a new one still when a further copy of the old one comes", "raNoe rNoe rNAoe", "rNoe"],
+  ["a new one with the same name, wherever it is put", "roe roeAN rAoeN roeAN", "rAoe"],
   [
     "a copy instead of its original, although there is a copy of another one beside it, too",
     "raAoOe raAOe",

@@ -1,8 +1,11 @@
-import type { Keyframe } from "../../../core/records";
+import type { Keyframe, Layer } from "../../../core/records";
 import { util } from "../../../core/util";
+import { Project } from "../../../model/project/api";
 
 /** Something that selects one of a switch layer's pictures by its index `v`, such as a keyframe. */
 export type Choice = Pick<Keyframe, "v" | "deletedPicture">;
+
+export type Picture = Pick<Layer, "id" | "name">;
 
 type Ids = readonly string[];
 
@@ -14,6 +17,9 @@ type Ids = readonly string[];
 interface Place {
   id: string;
 }
+
+/** Sorts pictures by the order in which they were created. */
+const byAge = (a: string, b: string): number => Project.idNum(a) - Project.idNum(b);
 
 /** Whether those of the `pictures` that still exist lie in the same order as before. */
 function isOrderKept(pictures: Ids, before: Ids, now: Ids): boolean {
@@ -28,7 +34,11 @@ class Places {
   /** Index of the picture that each place shows. */
   #shown: ReadonlyMap<Place, number>;
 
-  constructor(known: Ids, ids: Ids) {
+  constructor(
+    known: Ids,
+    ids: Ids,
+    private readonly names: ReadonlyMap<string, string>,
+  ) {
     this.#list = [...new Set(known)].map((id) => ({ id }));
     this.#ids = ids;
     this.#sort(this.#list);
@@ -39,17 +49,43 @@ class Places {
   #isPresent = ({ id }: Place) => this.#ids.includes(id);
 
   /**
-   * Finds the picture for each place. The place of a deleted picture shows the new picture that follows, if
-   * there is one without a place of its own. Otherwise it shows the same picture as the place before it.
+   * Finds the new pictures that have the name of a deleted one. If there are several, the oldest counts. The keys are the
+   * ids of the deleted ones.
+   */
+  #findNamesakes(): Map<string, string> {
+    const found = new Map<string, string>();
+    const added = this.#ids.filter((id) => !this.#placeOf(id)).sort(byAge);
+    for (const { id } of this.#list.filter((place) => !this.#isPresent(place))) {
+      const i = added.findIndex((one) => this.names.get(one) === this.names.get(id));
+      if (i >= 0) found.set(id, added.splice(i, 1)[0]!);
+    }
+    return found;
+  }
+
+  /**
+   * Whether the picture is new and may replace a deleted one without having its name. For this, the user must have put it
+   * below an older one. New pictures are added on top and may be meant for later, unless no older one is left.
+   */
+  #mayReplace(id: string): boolean {
+    const older = this.#ids.filter((one) => this.#placeOf(one) && byAge(one, id) < 0);
+    const isOnTop = older.every((one) => this.#ids.indexOf(one) < this.#ids.indexOf(id));
+    return !this.#placeOf(id) && (!isOnTop || !older.length);
+  }
+
+  /**
+   * Finds the picture for each place. The place of a deleted picture shows the new one with the same name, or else the
+   * one that the user has put there. If there is none, it shows the picture before.
    */
   #findShown(): Map<Place, number> {
+    const namesakes = this.#findNamesakes();
+    const others = this.#ids.filter((id) => ![...namesakes.values()].includes(id));
     const shown = new Map<Place, number>();
     let last = -1;
     for (const place of this.#list) {
-      const next = this.#ids[last + 1];
-      if (this.#isPresent(place)) last = this.#ids.indexOf(place.id);
-      else if (next !== undefined && !this.#placeOf(next)) last++;
-      shown.set(place, Math.max(0, last));
+      const [namesake, next] = [namesakes.get(place.id), others[last + 1]];
+      if (this.#isPresent(place)) last = others.indexOf(place.id);
+      else if (!namesake && next !== undefined && this.#mayReplace(next)) last++;
+      shown.set(place, Math.max(0, this.#ids.indexOf(namesake ?? others[Math.max(0, last)] ?? "")));
     }
     return shown;
   }
@@ -57,19 +93,15 @@ class Places {
   /** Returns the place of the deleted picture that the new one replaces. */
   #replacedBy = (id: string) => this.#list.find((place) => this.#ids[this.#shown.get(place)!] === id);
 
-  /** Whether a new picture replaces a deleted one, and no new picture beside it could be meant instead. */
+  /**
+   * Whether the user has put a new picture to where a deleted one was, and no new picture beside it could be meant
+   * instead. One with the same name isn't meant here: it replaces the deleted one wherever it is.
+   */
   #clearlyReplaces(id: string): boolean {
-    if (this.#placeOf(id) || !this.#replacedBy(id)) return false;
+    const replaced = this.#placeOf(id) ? undefined : this.#replacedBy(id);
+    if (!replaced || this.names.get(replaced.id) === this.names.get(id)) return false;
     const next = this.#ids[this.#ids.indexOf(id) + 1];
-    return next === undefined || this.#placeOf(next) !== undefined || this.#clearlyReplaces(next);
-  }
-
-  /** Returns the new pictures between the picture `id` and the nearest ones that have a place. */
-  #newBeside(id: string): string[] {
-    const at = this.#ids.indexOf(id);
-    const from = this.#ids.findLastIndex((one, i) => i < at && this.#placeOf(one));
-    const to = this.#ids.findIndex((one, i) => i > at && this.#placeOf(one));
-    return this.#ids.slice(from + 1, to < 0 ? undefined : to).filter((one) => one !== id);
+    return next !== undefined && (this.#placeOf(next) !== undefined || this.#clearlyReplaces(next));
   }
 
   /** Assigns the present pictures of these places to the same places again, in their new order. */
@@ -109,7 +141,7 @@ class Places {
   }
 
   /** Adapts the places after the pictures were changed. `now` contains the pictures that are present now. */
-  update(now: Ids, nameOf: (id: string) => string): void {
+  update(now: Ids): void {
     const before = this.#ids;
     const old = this.#list.map(({ id }) => id);
     // A new picture that has replaced a deleted one keeps its place from now on, so that no other new picture
@@ -121,13 +153,6 @@ class Places {
     for (const id of before.filter((one) => this.#clearlyReplaces(one))) {
       const replaced = this.#replacedBy(id)!;
       if (!now.includes(replaced.id) && !isMovedOn(id)) replaced.id = id;
-    }
-    // If several new pictures lie beside a deleted one, its copy replaces it. A copy has the same name.
-    for (const place of this.#list) {
-      if (!this.#isPresent(place) || now.includes(place.id)) continue;
-      const beside = this.#newBeside(place.id);
-      const copies = beside.filter((id) => now.includes(id) && nameOf(id) === nameOf(place.id));
-      if (beside.length > 1 && copies.length === 1) place.id = copies[0]!;
     }
     this.#ids = now;
     const returned = this.#list.filter((place) => this.#isPresent(place) && !before.includes(place.id));
@@ -152,28 +177,29 @@ class Places {
 }
 
 /**
- * Call this after pictures were added, deleted or moved. `before` and `now` contain their ids from bottom to
- * top. `known` is the result of the last call: the ids of the pictures that have a place (see `Place`),
- * including deleted ones. At first, all pictures have one.
+ * Call this after pictures were added, deleted or moved. `before` and `now` contain them from bottom to top.
+ * `known` is the result of the last call: the pictures that have a place (see `Place`), including deleted ones.
+ * At first, all pictures have one.
  *
  * - If pictures with a place change their order, the places stay, so each choice selects another picture.
  *
  * - New pictures get a place when something selects them. Until then, they can be moved without changing what
- *   is selected. One that lies where another was deleted is selected instead of it. If there are several,
- *   this is the one with the same name. `nameOf` returns the name that a picture had in `before`.
+ *   is selected. But if one has the name of a deleted picture, or was put where this was, it is selected
+ *   instead of it.
  *
  * - If a deleted picture returns, it is selected again.
  */
 export function followPictures(
   choices: readonly Choice[],
-  before: Ids,
-  now: Ids,
-  known: Ids,
-  nameOf: (id: string) => string,
-): string[] {
-  const places = new Places(known, before);
+  before: readonly Picture[],
+  now: readonly Picture[],
+  known: readonly Picture[],
+): Picture[] {
+  const names = new Map([...known, ...before, ...now].map(({ id, name }) => [id, name]));
+  const [knownIds, idsBefore, ids] = [known, before, now].map((pictures) => pictures.map(({ id }) => id));
+  const places = new Places(knownIds!, idsBefore!, names);
   const selected = choices.map((choice) => places.selectedBy(choice));
-  places.update(now, nameOf);
+  places.update(ids!);
   for (const [i, choice] of choices.entries()) if (selected[i]) places.select(choice, selected[i]);
-  return places.known(selected);
+  return places.known(selected).map((id) => ({ id, name: names.get(id)! }));
 }

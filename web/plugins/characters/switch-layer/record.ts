@@ -17,13 +17,13 @@ refs.add({
       if (item.mediaId) item.mediaId = ref("media", item.mediaId) ?? undefined;
       if (item.layerId) item.layerId = ref("layer", item.layerId, "anywhere") ?? undefined;
     }
-    // A deleted picture gets a new id when it is pasted. Keyframes that meant it recognise it by this id.
-    const known = Array.isArray(data.knownPictures) ? data.knownPictures : [];
-    for (const [i, id] of known.entries()) known[i] = ref("layer", id, "anywhere") ?? "";
+    // A picture that was cut out gets a new id when it is pasted. Keyframes that meant it recognise it by this id.
+    const known = Array.isArray(data.knownPictures) ? data.knownPictures.filter(util.isRecord) : [];
+    for (const picture of known) picture.id = ref("layer", picture.id, "remembered") ?? "";
     const keys = layer.keys?.[Switch.PROP];
     for (const choice of [data, ...(Array.isArray(keys) ? keys : [])])
       if (choice?.deletedPicture)
-        choice.deletedPicture = ref("layer", choice.deletedPicture, "anywhere") ?? undefined;
+        choice.deletedPicture = ref("layer", choice.deletedPicture, "remembered") ?? undefined;
   },
 });
 
@@ -35,7 +35,9 @@ documentUpgrades.add({
       mend(data, { w: 200, h: 200, index: 0 });
       data.items = Array.isArray(data.items) ? data.items.filter(util.isRecord) : [];
       for (const item of data.items) mend(item, { name: "" });
-      if (!Array.isArray(data.knownPictures)) delete data.knownPictures;
+      const known = Array.isArray(data.knownPictures) ? data.knownPictures.filter(util.isRecord) : [];
+      if (known.length) data.knownPictures = known.map((picture) => mend(picture, { id: "", name: "" }));
+      else delete data.knownPictures;
     }
   },
 });

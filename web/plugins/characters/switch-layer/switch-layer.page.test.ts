@@ -423,6 +423,14 @@ describe("the pictures", () => {
       expect(Switch.kids(now()).map(({ name }) => name)).toEqual(["A2", "M10", "B"]);
     });
 
+    test("leave their keyframes to the first copy only", () => {
+      edit(() => void LayerClip.copy([kid("A")]));
+      edit(() => void Object.assign(Project.duplicate(kid("A")), { name: "A2" }));
+      edit(() => Project.removeLayers([kid("A").id]));
+      edit(() => void LayerClip.paste());
+      expect(selected()).toEqual(["M10", "A2", "B"]);
+    });
+
     test("leave their keyframes to a later one, but not those that were set anew since; also in a saved project", () => {
       App.state.time = 1;
       removeShown(mouth.id);

@@ -118,7 +118,8 @@ export const pasting = {
       // The layers may come from a composition with another frame rate.
       Project.snapLayerTiming(layer);
     }
-    if (isFromOpenProject(clip)) passRefsOn(new Map(sources.map(({ id }, i) => [id, layers[i]!.id])));
+    const copies = new Map(sources.map(({ id }, i) => [id, layers[i]!.id]));
+    if (isFromOpenProject(clip)) passRefsOn(copies, { copied: !clip.isCut });
     Tracks.normalize();
     App.setSelection(layers.map(({ id }) => id));
     History.announce({ structure: true });

@@ -58,6 +58,7 @@ export const taking = {
       stay: rememberPlaces(layers),
       linkRows: rememberRowLinks(layers),
       shown: shownBy(layers),
+      isCut: false,
     };
     App.clipKind = "layers";
     return chosen.length;
@@ -72,6 +73,7 @@ export const taking = {
       return 0;
     }
     const count = LayerClip.copy(free);
+    held!.isCut = true;
     remove(free);
     if (locked) UI.toast(`Đã bỏ qua ${locked} lớp đang khóa`, "warn");
     return count;
