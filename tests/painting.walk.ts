@@ -144,6 +144,86 @@ test("eraser, fill and smudge change the drawing under the pointer if none is se
   ]);
 });
 
+/** Creates a coloured area and a line above it, each with a drawing for the next second, and selects the first two. */
+const drawFrames = () =>
+  app.eval(() => {
+    const { App } = window;
+    App.Engine.seek(0);
+    App.edit("Hai hàng", () => {
+      for (const [row, x, width] of [
+        ["màu", 400, 1000],
+        ["nét", 900, 10],
+      ] as const)
+        for (const start of [0, 1]) {
+          const layer = App.Project.addLayer("drawing", { name: `${row} ${start}` });
+          Object.assign(layer, { start, dur: 1, row });
+          layer.rt.canvas!.getContext("2d")!.fillRect(x, 200, width, 700);
+          App.Draw.pixelsChanged(layer);
+        }
+    });
+    const idOf = (name: string) => App.project.layers.find((layer) => layer.name === name)!.id;
+    App.setSelection([idOf("màu 0"), idOf("nét 0")]);
+  });
+/** Returns how many pixels are painted on each drawing that isn't empty. */
+const ink = () =>
+  app.eval(() => {
+    const { layers } = window.App.project;
+    const amounts = layers.map(({ name, rt: { canvas } }) => {
+      const { data } = canvas!.getContext("2d")!.getImageData(0, 0, canvas!.width, canvas!.height);
+      return [name, data.filter((value, i) => i % 4 === 3 && value).length] as const;
+    });
+    return Object.fromEntries(amounts.filter(([, amount]) => amount));
+  });
+
+const clearings: [name: string, clear: () => Promise<unknown>][] = [
+  ["the command for it", () => app.eval(() => void window.App.runCommand("drawing.clear"))],
+  [
+    "deleting selected pixels",
+    async () => {
+      await app.eval(() => void window.App.runCommand("tool.selrect"));
+      await drag([100, 50], [1800, 1000]);
+      await app.keys("Delete");
+    },
+  ],
+];
+test.each(clearings.flatMap(([name, clear]) => [0, 1].map((t) => [name, t, clear] as const)))(
+  "of several selected drawings, %s clears the one that was painted on, at %i s",
+  async (_, t, clear) => {
+    await drawFrames();
+    await app.eval((time) => window.App.Engine.seek(time), t);
+    await drag([300, 100], [600, 100]);
+    const { [`nét ${t}`]: painted, ...others } = await ink();
+    expect(painted).toBeGreaterThan(7000);
+    await clear();
+    expect(await ink()).toEqual(others);
+  },
+);
+
+test("a brush that goes on to the row's next drawing selects no others, so Delete leaves these", async () => {
+  await drawFrames();
+  await app.eval(() => window.App.Engine.seek(1));
+  await drag([300, 100], [600, 100]);
+  await app.keys("Delete");
+  expect(Object.keys(await ink()).sort()).toEqual(["màu 0", "màu 1", "nét 0"]);
+});
+
+test("of several selected drawings, the eraser takes the one that it touches; without paint, there is no step", async () => {
+  await drawFrames();
+  await app.keys("e");
+  const changed = async (from: [number, number], to: [number, number]) => {
+    const before = await ink();
+    await drag(from, to);
+    const after = await ink();
+    return Object.keys(before).filter((name) => before[name] !== after[name]);
+  };
+  expect(await changed([890, 500], [930, 500])).toEqual(["nét 0"]);
+  expect(await changed([600, 500], [650, 500])).toEqual(["màu 0"]);
+  const steps = await app.steps();
+  expect(await changed([100, 500], [200, 500])).toEqual([]);
+  await app.said("không có nét ở đây");
+  expect(await app.steps()).toEqual(steps);
+});
+
 test("a picture that is painted on becomes a drawing where it stands, and grows; undo gives the picture back", async () => {
   await app.eval(async () => {
     const { App } = window;

@@ -207,6 +207,42 @@ test("whoever works in the panel after a click on a mask's name still means the 
   expect(await changeBy(() => app.keys("Delete"))).toEqual({ vertices: -4 });
 });
 
+test.each([
+  ["a brush", "brush", '.bp-card:has-text("Mực của tôi")', ".bp-live"],
+  ["a card of the library", "charlib", ".cl-card", ".cl-tabs"],
+])(
+  "Delete asks about %s that was clicked, also after a press beside it in its panel",
+  async (_, panel, card, beside) => {
+    await app.eval(async () => {
+      const { App } = window;
+      App.BrushLib!.saveCurrent("brush", "Mực của tôi");
+      await App.CharLib!.saveMedia({ file: App.Media.list()[0]!.file! });
+    });
+    await PICKS.clip();
+    await app.eval((id) => window.App.UI.revealPanel(id), panel);
+    await app.click(card);
+    await app.click(beside);
+    expect(await changeBy(() => app.keys("Delete"))).toEqual({});
+    expect(await app.page.locator(".dlg").innerText()).toMatch(
+      /Xóa (preset "Mực của tôi"|“búp bê.*” khỏi thư viện)/,
+    );
+    await app.keys("Escape");
+  },
+);
+
+test.each([
+  ["property", {}],
+  ["motion", { motions: -1 }],
+] as const)(
+  "a %s that was clicked stays selected while found keyframes are deleted",
+  async (kind, change) => {
+    await PICKS[kind]();
+    await app.keys("Alt+]");
+    expect(await changeBy(() => app.keys("Delete"))).toEqual({ keys: -1 });
+    expect(await changeBy(() => app.keys("Delete"))).toEqual(change);
+  },
+);
+
 test("keys act on keyframes that were just pasted, and on a drawing that was just made", async () => {
   await PICKS.keyframe();
   await app.keys("Control+c");
@@ -270,6 +306,22 @@ test("clips that are added to the selection after a bone was picked are what key
   await app.page.keyboard.up("Control");
   expect(await app.eval(() => window.App.Skeleton!.sel.bones.length)).toBe(1);
   expect(await changeBy(() => app.keys("Delete"))).toEqual({ layers: -2, skeletons: -1, pins: -1 });
+});
+
+test("a clip that is imported during a drag has an undo step of its own", async () => {
+  const { mouse } = app.page;
+  const { x, y } = await app.at(500, 800);
+  await mouse.move(x, y);
+  await mouse.down();
+  await mouse.move(x + 50, y, { steps: 4 });
+  await app.eval(() => {
+    const { App } = window;
+    const file = App.Media.list()[0]!.file!;
+    void App.importFiles([new File([file], "mới.png", { type: "image/png" })], { add: true });
+  });
+  await expect.poll(() => app.eval(() => window.App.Media.list().length)).toBe(3);
+  await mouse.up();
+  await expect.poll(() => app.steps()).toEqual(["Di chuyển lớp", "Thêm mới.png"]);
 });
 
 test("whoever picks a drawing after a bone draws on the drawing", async () => {

@@ -172,23 +172,60 @@ test.each(["layer.fit", "layer.fill", "layer.center"])(
   },
 );
 
-test("the rotate tool also turns selected clips that are shown at other times, such as the next piece", async () => {
+test.each([
+  ["still", []],
+  ["animated", [0, 8]],
+])(
+  "the rotate tool turns all selected pieces of a cut clip that is %s, but no clip that isn't shown",
+  async (_, keys) => {
+    await app.eval((times) => {
+      const { App } = window;
+      const named = (name: string) => App.project.layers.find((layer) => layer.name === name)!;
+      App.edit("Chia", () => {
+        for (const t of times) App.Anim.setKey(named("tay"), "rotation", t, 10 + 3 * t);
+        App.Project.split(named("tay"), 5);
+        Object.assign(named("riêng"), { start: 5, dur: 5, rotation: 10 });
+      });
+      App.Engine.seek(2);
+      App.setSelection(App.project.layers.map(({ id }) => id));
+    }, keys);
+    const rotations = () =>
+      app.eval(() => {
+        const { Anim, project } = window.App;
+        const atCut = project.layers.map((one) => [
+          `${one.name} ${one.start}`,
+          Anim.valueRaw(one, "rotation", 5),
+        ]);
+        return Object.fromEntries(atCut) as Record<string, number>;
+      });
+    const before = await rotations();
+    await app.keys("w");
+    await pull([1100, 500], 0, 60);
+    const after = await rotations();
+    const turned = after["tay 0"]!;
+    expect(turned).toBeGreaterThan(before["tay 0"]! + 2);
+    expect(after).toEqual({ ...before, "tay 0": turned, "tay 5": turned });
+  },
+);
+
+const drags = moves.slice(0, 4);
+test.each(drags)("%s leaves the animation of a selected clip alone that isn't shown", async (_, move) => {
+  const animation = () =>
+    app.eval(() => window.App.project.layers.find(({ name }) => name === "riêng")!.keys);
   await app.eval(() => {
     const { App } = window;
-    const named = (name: string) => App.project.layers.find((layer) => layer.name === name)!;
-    App.edit("Chia", () => App.Project.split(named("tay"), 5));
-    App.edit("Dời", () => Object.assign(named("riêng"), { start: 5, dur: 5, rotation: 10 }));
+    App.edit("Hoạt hình", () => {
+      const later = App.project.layers.find(({ name }) => name === "riêng")!;
+      Object.assign(later, { start: 5, dur: 5 });
+      App.Anim.setKey(later, "pos", 6, [100, 100]);
+      App.Anim.setKey(later, "scale", 6, [50, 50]);
+      App.Anim.setKey(later, "rotation", 6, 90);
+    });
     App.Engine.seek(2);
-    App.setSelection(App.project.layers.map(({ id }) => id));
   });
-  await app.keys("w");
-  await pull([1100, 500], 0, 60);
-  const rotations = await app.eval(() =>
-    Object.fromEntries(
-      window.App.project.layers.map(({ name, start, rotation }) => [`${name} ${start}`, rotation]),
-    ),
-  );
-  const turned = rotations["tay 0"]!;
-  expect(turned).toBeGreaterThan(12);
-  expect(rotations).toEqual({ "tay 0": turned, "tay 5": turned, "riêng 5": turned, "bàn tay 0": -10 });
+  await select(["bàn tay", "tay", "riêng"]);
+  const before = [await places(), await animation()];
+  await move();
+  expect(await places()).not.toEqual(before[0]);
+  expect(await animation()).toEqual(before[1]);
 });

@@ -6,7 +6,15 @@ import { tools } from "../core/registry";
 import { Renderer } from "../engine/renderer/api";
 import { History, type HistoryTx } from "../model/history/api";
 import { outermost } from "../model/project/carriers";
-import { countLabel, endMove, movedOnCanvas, now, number, targetAt } from "./edited-layers";
+import {
+  countLabel,
+  endMove,
+  movedOnCanvas,
+  now,
+  number,
+  targetAt,
+  withoutHiddenKeys,
+} from "./edited-layers";
 import { watchOverruled } from "./overruled";
 import { type Turning, TurnMeter, turnAll, turning } from "./turning";
 
@@ -32,7 +40,7 @@ let hovered: Point | null = null;
 
 function onPointerDown(event: ToolEvent): void {
   if (event.button !== 0) return;
-  const layers = targetAt(event);
+  const layers = withoutHiddenKeys(targetAt(event), "rotation");
   if (!layers.length) return;
   const turned = outermost(layers, now(), "rotation");
   const center = Renderer.anchorWorld(turned[0]!, now());

@@ -209,6 +209,12 @@ export interface PixelEffect extends Ordered {
   copy(from: Readonly<Layer>, to: Layer): boolean;
 }
 
+/** The press with a tool that changes existing paint. */
+export interface PaintPress extends Point {
+  /** Radius in which the tool changes paint, in pixels of the composition. Default: only the pressed pixel. */
+  reach?: number;
+}
+
 /** Whether a brush can paint on the layer. A photo is converted to a drawing first. */
 export const isPaintable = (layer: Layer | null | undefined): boolean =>
   layer?.type === "drawing" || layer?.type === "image";
@@ -219,16 +225,18 @@ export interface DrawApi {
    * drawings are merged, and when the user paints beyond the edge of a drawing.
    */
   MAX_SIDE: number;
+  /** Id of the layer that the user has painted on or erased from last; null if there is none. */
+  lastPainted: string | null;
   /**
    * Returns the layer to paint on: the selected drawing, a converted photo, or a new drawing. Returns null if
    * painting isn't possible; the user is then told why.
    *
    * `otherwise`: finds a layer if no selected one can be painted on. Tools that only change existing paint,
-   * such as the eraser, can't use a new drawing. `at`: the point of the composition at which such a tool was
-   * pressed. If several drawings are selected, the nearest one to this point is returned. Without `at`, it is
-   * the one that was selected last.
+   * such as the eraser, can't use a new drawing. `at`: the press with such a tool. If several drawings are
+   * selected, the one that the tool touches is returned, or else the nearest one. Without `at`, it is the one that
+   * was selected last.
    */
-  activeLayer(otherwise?: () => Layer | null, at?: Point): Layer | null;
+  activeLayer(otherwise?: () => Layer | null, at?: PaintPress): Layer | null;
   /** Converts an image layer to a drawing. Returns false if that isn't possible. */
   convertImage(layer: Layer, quiet?: boolean): boolean;
   begin(layer: Layer, options?: PaintOptions): PaintEdit;
@@ -236,7 +244,12 @@ export interface DrawApi {
    * Begins an edit of the layer that `activeLayer` returns, when the user presses a painting tool. Returns null if that
    * isn't possible, for example because there is too little memory; the user is then told why.
    */
-  beginPress(options: PaintOptions, otherwise?: () => Layer | null, at?: Point): PaintEdit | null;
+  beginPress(options: PaintOptions, otherwise?: () => Layer | null, at?: PaintPress): PaintEdit | null;
+  /**
+   * Whether a tool that only changes existing paint hasn't found any. Its edit must then be cancelled. If several
+   * layers are selected, the user may have meant another one, and is told so.
+   */
+  missed(edit: PaintEdit): boolean;
   /** Ends the current paint edit as if its tool was interrupted. Call this before reading pixels for another edit. */
   finish(): void;
   /** Whether the layer is being painted on. Its pixels then change without events. */

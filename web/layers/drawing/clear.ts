@@ -10,7 +10,7 @@ import { Draw, type PaintPiece } from "./api";
 import { paintWithin } from "./paint";
 import { barePhoto, hasPhoto, photoReady } from "./photo";
 import { stripsOf } from "./strips";
-import { isPictureLoaded, reasonNotToPaint } from "./target";
+import { isPictureLoaded, layerForCommands, reasonNotToPaint } from "./target";
 
 const NOT_SELECTED = "Hãy chọn một lớp vẽ";
 const NOT_HERE = "Hàng của lớp vẽ đã chọn không có hình vẽ nào tại đầu phát";
@@ -26,9 +26,8 @@ function* cleared(bitmap: Bitmap, bare: Bitmap | null): Generator<PaintPiece> {
   }
 }
 
-/** Returns the drawing to clear: the one that the user sees. If there is none, tells the user why. */
-function drawingToClear(): Layer | null {
-  const selected = App.getSelectedLayer();
+/** Returns the drawing that the user sees in place of the selected one. If there is none, tells the user why. */
+function drawingToClear(selected: Layer | null): Layer | null {
   const layer = selected && shownClip(selected);
   const hasDrawing = selected?.type === "drawing" || layer?.type === "drawing";
   const reason = layer?.type === "drawing" ? reasonNotToPaint([layer]) : hasDrawing ? NOT_HERE : NOT_SELECTED;
@@ -63,8 +62,9 @@ async function clearAroundPhoto({ id }: Layer): Promise<void> {
   });
 }
 
-function run(): void | Promise<void> {
-  const layer = drawingToClear();
+/** Removes all strokes of the selected drawing, or of the drawing that its timeline row shows now. */
+export function clearDrawing(selected: Layer | null): void | Promise<void> {
+  const layer = drawingToClear(selected);
   if (layer && hasPhoto(layer)) return clearAroundPhoto(layer);
   if (layer) onlyIfWhole(() => clear(layer));
 }
@@ -76,5 +76,5 @@ commands.add({
   category: "Lớp",
   contexts: ["layer"],
   layerMenu: ["rows", 60],
-  run,
+  run: () => clearDrawing(layerForCommands()),
 });

@@ -19,6 +19,7 @@ import {
   type KeptPixels,
   type PixelChange,
 } from "../../model/history/api";
+import { UI } from "../../ui/api";
 import { Draw, type DrawApi, type PaintEdit, type PaintHooks, paintHooks } from "./api";
 import { keepAlpha } from "./keep-alpha";
 import { pixelsChanged } from "./picture";
@@ -93,6 +94,8 @@ function stepOf(edit: PaintEdit, box: Box, label: string | undefined): HistoryEn
 }
 
 export const edits = {
+  lastPainted: null,
+
   isOpen: ({ id }) => id === currentEdit?.layer.id,
 
   finish() {
@@ -106,6 +109,7 @@ export const edits = {
   begin(layer, options = {}) {
     // End the previous edit first. Its tool would otherwise continue on an outdated bitmap.
     Draw.finish();
+    Draw.lastPainted = layer.id;
     withFeatures((part) => part.begin?.(layer, options));
     const canvas = layer.rt.canvas!;
     const room = options.late ? paintHooks.first((part) => part.room?.(layer, options)) : null;
@@ -139,7 +143,8 @@ export const edits = {
 
   paint(edit, box, pieces) {
     try {
-      withFeatures((part) => part.widen?.(edit, box));
+      // Outside the bitmap, there is nothing to erase.
+      if (!edit.erase) withFeatures((part) => part.widen?.(edit, box));
     } catch (error) {
       // Nothing has been painted yet. Without a changed box, `end` records nothing.
       tellIncomplete(error);
@@ -158,6 +163,13 @@ export const edits = {
       if (!piece.before) discard(before);
     }
     edit.box = { x0: box.x0 - left, y0: box.y0 - top, x1: box.x1 - left, y1: box.y1 - top };
+  },
+
+  missed({ layer, shift, under }) {
+    if (shift || under.changed.length) return false;
+    if (App.state.selection.length > 1)
+      UI.toast(`Lớp vẽ "${layer.name}" không có nét ở đây. Muốn sửa lớp khác, hãy chỉ chọn lớp đó.`, "warn");
+    return true;
   },
 
   grow(edit, x, y, r) {

@@ -10,6 +10,7 @@ import { isForViewer } from "../../engine/renderer/missing";
 import { noteNeeded } from "../on-show";
 import { Draw, type DrawApi, type DrawingData, type StrokeRecord } from "./api";
 import { limits } from "./beyond";
+import { clearDrawing } from "./clear";
 import { conversion } from "./convert";
 import { edits } from "./edit";
 import { filling } from "./fill";
@@ -18,7 +19,6 @@ import { copyPaint, painted, shownBox, shownPart } from "./paint";
 import { pictureToSave, restorePicture } from "./picture";
 import { target } from "./target";
 import { tools } from "./tools";
-import "./clear";
 import "./rest/keeper";
 import { pictureNow } from "./rest/pictures";
 
@@ -78,7 +78,8 @@ layerTypes.add({
   lastsToEnd: true,
   shortcut: "Alt+N",
   properties: [
-    { type: "button", label: "Xóa toàn bộ nét vẽ", run: () => void App.runCommand("drawing.clear") },
+    // The properties panel shows the first selected layer.
+    { type: "button", label: "Xóa toàn bộ nét vẽ", run: () => void clearDrawing(App.getSelectedLayer()) },
   ],
 
   create(layer) {

@@ -149,6 +149,12 @@ export const paintedOnlyIn = (bitmap: Bitmap, box: Box | null): void =>
  */
 export const paintWithin = (bitmap: Bitmap): Box | null => paintOn(bitmap, false).box;
 
+/** Whether the drawing has painted pixels inside a box of its bitmap. */
+export function hasPaintIn({ rt }: Layer, box: Box): boolean {
+  const bitmap = readBitmap(rt);
+  return Boolean(bitmap && findPaintBox(bitmap, box));
+}
+
 /** Copies the painted part of a bitmap to an empty one of the same size. */
 export function copyPaint(from: Bitmap, to: Bitmap): void {
   const box = paintByBitmap.get(from)?.box;

@@ -1,11 +1,13 @@
 import { App } from "../../core/app";
+import { around } from "../../core/box";
 import type { Point } from "../../core/geometry";
 import type { Layer } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
 import { shownClip } from "../../model/moment";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
-import { Draw, type DrawApi, isPaintable } from "./api";
+import { Draw, type DrawApi, isPaintable, type PaintPress } from "./api";
+import { hasPaintIn } from "./paint";
 
 const active = (layer: Layer) => Renderer.isActive(layer, App.state.time);
 
@@ -24,6 +26,15 @@ export function reasonNotToPaint(latestFirst: readonly Layer[]): string | null {
 export function isPictureLoaded({ name, rt }: Layer): boolean {
   if (rt.loading) UI.toast(`Hình của lớp vẽ "${name}" đang tải — thử lại sau giây lát`, "warn");
   return !rt.loading;
+}
+
+/**
+ * Returns the selected layer to which commands for a single drawing or picture apply. If several layers are
+ * selected, this is the one that the user has painted on last, otherwise the first one.
+ */
+export function layerForCommands(): Layer | null {
+  const selected = App.getSelectedLayers();
+  return selected.find(({ id }) => id === Draw.lastPainted) ?? selected[0] ?? null;
 }
 
 /** Returns the drawing that the layer's timeline row shows at the playhead instead of the drawing `layer`. */
@@ -49,15 +60,22 @@ function distanceTo(drawing: Layer, at: Point): number {
 
 /**
  * Returns the one of several selected layers that the user means by a press with a tool that changes existing
- * paint. Photos are only meant if no drawing is selected: they often fill the frame below the drawings, and
- * would lose their pixels to an eraser that is pressed between or beside the lines.
+ * paint: the topmost drawing that the tool touches, or else the nearest one. Photos are only meant if no drawing is
+ * selected: they often fill the frame below the drawings, and would lose their pixels to an eraser that is pressed
+ * between or beside the lines.
  */
-function layerAt(layers: readonly Layer[], at: Point): Layer {
+function layerAt(layers: readonly Layer[], press: PaintPress): Layer {
   const drawings = layers.filter(({ type }) => type === "drawing");
-  const distances = drawings.map((drawing) => distanceTo(drawing, at));
-  const nearest = drawings.filter((_, i) => distances[i] === Math.min(...distances));
-  const meant = nearest.length ? nearest : layers;
-  return Renderer.hitTest(at.x, at.y, App.state.time, (layer) => meant.includes(layer)) ?? meant[0]!;
+  const isTouched = (layer: Layer) => {
+    const { x, y } = Draw.toLocal(layer, press.x, press.y);
+    return hasPaintIn(layer, around(x, y, Draw.sizeFor(layer, press.reach ?? 0.5)));
+  };
+  const touched = App.project.layers.find((layer) => drawings.includes(layer) && isTouched(layer));
+  if (touched) return touched;
+  const distances = drawings.map((drawing) => distanceTo(drawing, press));
+  const nearest = drawings[distances.indexOf(Math.min(...distances))];
+  const isSelected = (layer: Layer) => layers.includes(layer);
+  return nearest ?? Renderer.hitTest(press.x, press.y, App.state.time, isSelected) ?? layers[0]!;
 }
 
 const create = (): Layer => App.edit("Tạo lớp vẽ", () => Project.addLayer("drawing", { within: true }));
@@ -84,8 +102,10 @@ export const target = {
     }
     const layer = usable ?? (otherwise ? otherwise() : createBeside(latestFirst.at(-1)));
     if (!layer) return null;
-    // The tool goes on with the drawings that are visible now, so select them instead of the earlier ones.
-    if (usable && !selected.includes(usable)) App.setSelection(latestFirst.map(({ id }) => id).reverse());
+    // Select the drawings that are visible now instead of the earlier ones, because the tool goes on with them. A
+    // tool that chooses by the pointer needs all of them, but a brush only paints on one.
+    if (usable && !selected.includes(usable))
+      App.setSelection((at ? latestFirst : [usable]).map(({ id }) => id).reverse());
     if (layer.type === "drawing") return isPictureLoaded(layer) ? layer : null;
     if (Draw.convertImage(layer)) return layer;
     return otherwise ? null : create();

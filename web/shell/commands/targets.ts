@@ -73,17 +73,20 @@ export function pickLayers(ids: readonly string[], options?: PickOptions): void 
 
 /**
  * Changes which keyframes are selected, but not on which kind of things shortcuts act. Only call this after
- * keyframes were deleted, and while the user drags a selection rectangle. Otherwise call `pickKeys`.
+ * keyframes were deleted, and while the user drags a selection rectangle. Otherwise call `pickKeys`, or
+ * `selectKeys` of the timeline for a press.
  */
 export const markKeys = (ids: readonly string[]): void =>
   void Object.assign(App.state, { selectedKeys: [...ids] });
 
 /**
- * Selects these keyframes instead of the present ones, whether the user has pressed, made or searched for
- * them. The next shortcut, such as Delete, acts on them.
+ * Selects these keyframes instead of the present ones, because the user has made them or searched for them. The
+ * next shortcut, such as Delete, acts on them. Kinds that come after keyframes stay selected, such as the row into
+ * which they were pasted: shortcuts act on it again when the keyframes are gone.
  */
 export function pickKeys(ids: readonly string[]): void {
-  if (ids.length) pick("keys");
+  const { order } = selectedKinds.get("keys")!;
+  if (ids.length) selectedKinds.each((kind) => void (kind.order < order && kind.leave()));
   markKeys(ids);
 }
 

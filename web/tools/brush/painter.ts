@@ -106,7 +106,7 @@ export class Painter {
     const mods = release ? this.#pen.read(release, "release") : stroke.lastMods;
     const box = stroke.up(x, y, timeOf(event), mods);
     this.#leave();
-    if (box) this.#record();
+    if (box && !(this.#edit.erase && Draw.missed(this.#edit))) this.#record();
     else Draw.cancelGrow(layer);
     App.emit("brush:stroke", { kind, box, layerId: layer.id, stroke });
   }

@@ -85,10 +85,11 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
       discard();
       helper = brushAssistants.first((one) => one.press?.(event, kind));
       if (helper) return;
-      const erases = kind === "eraser" || Brush.get(kind).blend === "erase";
+      const { blend, size } = Brush.get(kind);
+      const erases = kind === "eraser" || blend === "erase";
       const options = { grow: true, late: true };
       const edit = erases
-        ? Draw.beginPress(options, () => drawingAt(event), event)
+        ? Draw.beginPress(options, () => drawingAt(event), { x: event.x, y: event.y, reach: size / 2 })
         : Draw.beginPress(options);
       if (!edit) return;
       painter = new Painter(kind, edit, event);

@@ -15,6 +15,7 @@ import {
   movedOnCanvas,
   now,
   pair,
+  withoutHiddenKeys,
 } from "../edited-layers";
 import { MAX_CLICK_PX } from "../grip";
 import { watchOverruled } from "../overruled";
@@ -42,7 +43,7 @@ interface Moving {
  */
 export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null): Drag {
   const tx = History.begin("Di chuyển lớp");
-  const movable = outermost(leadersOf(layers), now());
+  const movable = outermost(leadersOf(withoutHiddenKeys(layers, "pos")), now());
   const tellOverruled = watchOverruled(movable, ["pos"], [now()], "không dời theo tay kéo");
   const items: Moving[] = movable.map((layer) => ({
     layer,
@@ -77,13 +78,13 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
  * own anchor point.
  */
 export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit): Drag {
-  const chosen = editableSelection();
-  const layers = outermost(chosen, now(), mode === "rot" ? "rotation" : "scale");
+  const [prop, unmoved] =
+    mode === "rot" ? (["rotation", "không xoay"] as const) : (["scale", "không đổi cỡ"] as const);
+  const chosen = withoutHiddenKeys(editableSelection(), prop);
+  const layers = outermost(chosen, now(), prop);
   // If the layer with the dragged handle moves along with another one, that one is scaled or rotated. The handle only
   // stays below the pointer if both are measured from the same anchor point.
   const main = outermostFor(dragged, chosen, now());
-  const [prop, unmoved] =
-    mode === "rot" ? (["rotation", "không xoay"] as const) : (["scale", "không đổi cỡ"] as const);
   const tellOverruled = watchOverruled(layers, [prop], [now()], `${unmoved} theo tay kéo`);
   const tx = History.begin(countLabel(mode === "rot" ? "Xoay" : "Đổi tỉ lệ", chosen.length));
   const center = Renderer.anchorWorld(main, now());

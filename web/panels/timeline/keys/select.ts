@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import { pickKeys } from "../../../shell/commands/targets";
+import { markKeys, pick } from "../../../shell/commands/targets";
 
 /**
  * Selects keyframes and their layers for a press of the user. The layers must be selected first, because that clears
@@ -7,5 +7,6 @@ import { pickKeys } from "../../../shell/commands/targets";
  */
 export function selectKeys(keyIds: readonly string[], layerIds: readonly string[]): void {
   App.setSelection(layerIds);
-  pickKeys(keyIds);
+  if (keyIds.length) pick("keys");
+  markKeys(keyIds);
 }

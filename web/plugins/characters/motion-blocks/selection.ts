@@ -40,9 +40,9 @@ export const selection = {
 
 selectedKinds.add({
   id: "motion-block",
-  order: 25,
+  order: 35,
   name: "khối động tác",
-  has: () => Boolean(MotionBlocks.selected()) && !App.state.selectedKeys.length,
+  has: () => MotionBlocks.selected() !== null,
   leave() {
     if (!App.state.selBlock) return;
     App.state.selBlock = null;

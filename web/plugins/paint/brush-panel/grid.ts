@@ -98,7 +98,8 @@ export class Grid {
 
   #use({ id, name, builtin }: PresetEntry): void {
     const { lib, kind, select } = this.host;
-    pickEntry({ delete: builtin ? undefined : () => lib.get(id) && this.#remove(id, name) });
+    const remove = () => lib.get(id) && this.#remove(id, name);
+    pickEntry({ delete: builtin ? undefined : remove }, ".brush-panel");
     if (id === "default") lib.resetDefaults(kind());
     else lib.apply(id, kind());
     select(id);

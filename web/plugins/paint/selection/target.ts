@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import { invMat, mulMat, type Point } from "../../../core/geometry";
 import type { Layer, Matrix } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
+import { layerForCommands } from "../../../layers/drawing/target";
 import { shownClip } from "../../../model/moment";
 import { UI } from "../../../ui/api";
 import { pictureOf } from "./source";
@@ -33,7 +34,7 @@ export function compToBmp(layer: Layer): Matrix {
  * user can't see now.
  */
 export function targetLayer(point?: Point): Layer | null {
-  const selected = App.getSelectedLayer();
+  const selected = layerForCommands();
   const shown = supported(selected) ? shownClip(selected) : null;
   if (shown && shown === selected) return shown;
   const found = [shown, point && Renderer.hitTest(point.x, point.y, App.state.time)].find(supported);

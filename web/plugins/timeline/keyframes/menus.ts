@@ -3,7 +3,7 @@ import type { PopupMenuItem } from "../../../core/defs";
 import { menuItems } from "../../../core/registry";
 import { rowMenus } from "../../../panels/timeline/api";
 import { findKey, refresh } from "../../../panels/timeline/keys/find";
-import { deleteOnly, pickKeys } from "../../../shell/commands/targets";
+import { deleteOnly, markKeys, pick, pickKeys } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { MODES } from "./modes";
 import { announce } from "./pick";
@@ -50,7 +50,8 @@ rowMenus.add({
     // is open.
     if (!id || !findKey(id)) return false;
     if (!App.state.selectedKeys.includes(id)) {
-      pickKeys([id]);
+      pick("keys");
+      markKeys([id]);
       refresh();
     }
     UI.popupMenu(keyMenu(), clientX, clientY);

@@ -68,7 +68,8 @@ export function cardOf(item: LibraryItem): HTMLElement {
     ),
     parts,
   );
-  card.addEventListener("pointerdown", () => pickEntry({ delete: () => CharLib.get(id) && remove(item) }));
+  const removeByKey = () => CharLib.get(id) && remove(item);
+  card.addEventListener("pointerdown", () => pickEntry({ delete: removeByKey }, ".cl-panel"));
   onDouble(card, `library${id}`, () => void orSay(CharLib.insert(item), "Không chèn được"));
   dragAs(card, item);
   return card;

@@ -85,7 +85,8 @@ function row(item: LibraryItem, motion: CharMotion): HTMLElement {
     const twice = util.isDouble(`motion${id}`, event.clientX, event.clientY, DOUBLE_PRESS_DISTANCE_PX);
     event.preventDefault();
     choose();
-    pickEntry({ delete: () => isChosen(item.id, id) && selecting.selMotion() && remove(item, motion) });
+    const removeChosen = () => isChosen(item.id, id) && selecting.selMotion() && remove(item, motion);
+    pickEntry({ delete: removeChosen }, ".cl-panel");
     if (twice) void applyChosen();
   });
   return element;
