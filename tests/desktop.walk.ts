@@ -105,6 +105,25 @@ describe.runIf(process.platform === "linux")("the editor in its own window", () 
     }
   });
 
+  it("closes without a question while the library copies media that are saved, and the next start copies them", async () => {
+    app.answerDialog(join(app.home, "Phim.kivrel"));
+    await app.run(`const { library } = svlNative;
+      const { write } = library;
+      library.write = (id, change, ...rest) => change.keep ? write(id, change, ...rest) : new Promise(() => {});
+      const picture = await new Promise((done) => document.createElement("canvas").toBlob(done));
+      await App.importFiles([new File([picture, new Uint8Array(1e7)], "lớn.png", { type: "image/png" })]);
+      await App.ProjectFile.save()`);
+    await app.touch();
+    await app.key("alt+F4");
+    expect(await app.ended()).toBe(0);
+
+    app.start();
+    const copied = `const [{ id, assets }] = await App.Projects.list();
+      return Object.keys(await svlNative.library.files(id, Object.values(assets))).length`;
+    await until(async () => (await app.run(copied)) === 1);
+    await app.run("const [{ id }] = await App.Projects.list(); await App.Projects.open(id)");
+  });
+
   it("proposes the file to which a project was saved before the last start", async () => {
     app.answerDialog(null);
     expect(await app.run("return [App.ProjectFile.handle, await App.ProjectFile.save()]")).toEqual([

@@ -12,7 +12,9 @@ import { startSteps } from "../../shell/start";
 import { UI } from "../../ui/api";
 import { changedSince } from "../file/on-disk";
 import { nativeTarget } from "../file/target";
+import { startCopying } from "../store/copying";
 import { pendingText } from "../store/copying-notice";
+import { leaveToNextStart } from "../store/stored-files";
 
 type Bridge = NonNullable<typeof svlNative>;
 
@@ -71,9 +73,17 @@ function follow(bridge: Bridge): void {
       for (const path of (await bridge.pendingFiles?.()) ?? []) await openInTurn(path);
     },
   });
+  const mayClose = async () => {
+    const left = await leaveToNextStart();
+    if (!holdsBack()) return true;
+    startCopying(left);
+    return false;
+  };
   const store = async () => {
+    await App.Projects.saveDocument();
+    if (await mayClose()) return true;
     await App.Projects.save();
-    return !holdsBack();
+    return mayClose();
   };
   bridge.onLeave?.(store, pendingText, leaveReason);
 }

@@ -153,7 +153,11 @@ async function buildAndWrite(target: ProjectTarget | null, name: string, box: Pr
   return Boolean(given);
 }
 
-const RELINK_HINT = "Hãy chọn Tệp → Liên kết lại media thiếu, rồi lưu lại.";
+/** Call this after a project was saved to a file. `absent`: the media that the file lacks. */
+export function tellAbsent(absent: readonly { name: string }[]): void {
+  const hint = "Hãy chọn Tệp → Liên kết lại media thiếu, rồi lưu lại.";
+  if (absent.length) UI.toast(`Trong tệp chưa có ${namesOf(absent)}. ${hint}`, "warn");
+}
 
 function succeed(built: BuiltPackage, target: ProjectTarget | null, name: string, place = ""): void {
   const { revision } = built;
@@ -161,8 +165,7 @@ function succeed(built: BuiltPackage, target: ProjectTarget | null, name: string
   if (App.state.revision === revision) App.markDirty(false);
   const content = `${util.fmtBytes(built.blob.size)}, ${built.mediaEntries.length} media`;
   UI.toast(`Đã lưu ${name} (${content})${place}`);
-  const absent = Media.list().filter(({ missing }) => missing);
-  if (absent.length) UI.toast(`Trong tệp chưa có ${namesOf(absent)}. ${RELINK_HINT}`, "warn");
+  tellAbsent(Media.list().filter(({ missing }) => missing));
   App.emit("project:saved", { target, name, revision });
 }
 

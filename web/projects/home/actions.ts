@@ -6,6 +6,7 @@ import { util } from "../../core/util";
 import { withEnding } from "../../engine/media/ending";
 import { UI } from "../../ui/api";
 import { typeFirst } from "../../ui/dialog";
+import { tellAbsent } from "../file/save";
 import { type LibraryProjectMeta, Projects } from "../store/api";
 import { withProgress } from "../store/patience";
 
@@ -38,9 +39,11 @@ async function duplicate({ id, name }: LibraryProjectMeta): Promise<void> {
  */
 async function saveFile({ id, name }: LibraryProjectMeta): Promise<void> {
   try {
-    const { blob } = await withProgress(SAVING, Projects.packageOf(id));
+    const { blob, absent } = await withProgress(SAVING, Projects.packageOf(id));
     const given = await util.download(blob, `${util.safeName(name)}.kivrel`);
-    if (given) UI.toast(`Đã lưu ${given.name} (${util.fmtBytes(blob.size)})${placeText(given)}`);
+    if (!given) return;
+    UI.toast(`Đã lưu ${given.name} (${util.fmtBytes(blob.size)})${placeText(given)}`);
+    tellAbsent(absent);
   } catch (error) {
     UI.toast(`Không lưu được dự án: ${reasonOf(error)}`, "error");
   }

@@ -99,8 +99,8 @@ declare module "../../core/ports" {
     thumb(): string | null;
     askPersist(): Promise<void>;
     storage(): Promise<StorageFigures>;
-    /** Returns a stored project as one file. */
-    packageOf(id: string): Promise<{ blob: Blob; meta: LibraryProjectMeta }>;
+    /** Returns a stored project as one file. `absent`: the media that this file lacks. */
+    packageOf(id: string): Promise<{ blob: Blob; meta: LibraryProjectMeta; absent: { name: string }[] }>;
     open(id: string): Promise<boolean>;
     /**
      * Returns the file to which the open project was saved last, or from which it was opened, also in earlier sessions.

@@ -7,12 +7,14 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { mayRead, replacementSignal } from "../../engine/exchange";
-import { areReadable, isWhole, readable } from "../../engine/media/damage";
-import { containers } from "../../engine/media/moved";
+import { Media } from "../../engine/media/api";
+import { sameBytes } from "../../engine/media/arrivals";
+import { areReadable, isChanged, isWhole, readable } from "../../engine/media/damage";
+import { containers, movedFiles } from "../../engine/media/moved";
 import { Zip } from "../../engine/zip/api";
 import { isSameFileName } from "../../shell/files/free-name";
 import { fileOf } from "../file/on-disk";
-import { type LibraryProjectMeta, Projects } from "./api";
+import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import {
   isOriginal,
   type PendingFile,
@@ -65,16 +67,28 @@ async function fail(one: PendingFile, error: unknown): Promise<void> {
   if (!(await isNamed(one))) pending.delete(one.key);
 }
 
-/** Throws if a copy has ended early, because its original was emptied or removed meanwhile. */
-async function requireWhole(project: string, keys: readonly string[]): Promise<void> {
-  for (const { blob } of (await projectStorage.files(project, keys)).values())
-    if (!(await isWhole(blob))) throw new DOMException("", "NotReadableError");
+/**
+ * Throws if another program has emptied or changed a file while it was copied. An empty file then takes the place of the
+ * copy, so that the library doesn't count it as the file, also if the program ends now.
+ */
+async function requireWhole(project: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void> {
+  const spoiled = new Map<string, LibraryMediaRecord>();
+  for (const [key, copy] of await projectStorage.files(project, [...files.keys()])) {
+    const record = files.get(key)!;
+    // The user may have replaced the file by another one meanwhile.
+    if (copy.blob.size !== record.size || !pending.has(key)) continue;
+    if ((await isChanged(record.blob)) || !(await isWhole(copy.blob)))
+      spoiled.set(key, { ...record, blob: new Blob() });
+  }
+  if (!spoiled.size) return;
+  await projectStorage.add(project, spoiled);
+  throw new DOMException("", "NotReadableError");
 }
 
 /**
  * Copies files into the library. Saving the project to a file interrupts the copying of media that may be read from this
- * file. The copying then starts again from the new file. If an original is removed meanwhile, it starts again from
- * the project file.
+ * file. The copying then starts again from the new file. If an original is removed or changed meanwhile, it starts again
+ * from the project file.
  */
 async function copyFiles(project: string, group: readonly PendingFile[]): Promise<void> {
   await mayRead();
@@ -84,7 +98,7 @@ async function copyFiles(project: string, group: readonly PendingFile[]): Promis
   const mayStayOpen = sources.every(isOriginal);
   try {
     await projectStorage.add(project, files, mayStayOpen ? undefined : signal);
-    await requireWhole(project, [...files.keys()]);
+    await requireWhole(project, files);
   } catch (error) {
     // The user may have removed or replaced some of these media meanwhile.
     const left = group.filter((one) => pending.get(one.key) === one);
@@ -208,11 +222,18 @@ export function stopCopying(project: string): PendingFile[] {
 /** Whether the library contains every change of the open project and all of its files. */
 export const isStored = (): boolean => isWritten() && !pendingFiles(Projects.current).length;
 
-/** Tries again to copy waiting files. Returns when none for which `isAwaited` returns true is left to be tried. */
+/**
+ * Tries again to copy waiting files, first those for which `isAwaited` returns true. Returns when none of these is left to
+ * be tried.
+ */
 async function untilTried(isAwaited: (one: PendingFile) => boolean, signal?: AbortSignal): Promise<void> {
   retry();
+  const others = [...due].filter((one) => !isAwaited(one));
+  for (const one of others) due.delete(one);
+  for (const one of others) due.add(one);
   const aborted = new Promise<void>((done) => signal?.addEventListener("abort", () => done()));
-  while ([...due].some(isAwaited) && !signal?.aborted) await Promise.race([running, aborted]);
+  const progress = () => new Promise<void>((done) => App.once("projects:copying", () => done()));
+  while ([...due].some(isAwaited) && !signal?.aborted) await Promise.race([running, progress(), aborted]);
 }
 
 /** Waits until the library has copied all media files of a project. Returns false if some of them can't be copied. */
@@ -223,29 +244,19 @@ export async function untilCopied(project: string | null): Promise<boolean> {
 
 /**
  * Call this before the files of a project are deleted or replaced. Other projects may still be copying films from them,
- * for example after a paste. Waits until these films are copied. Returns false if one of them can't be copied.
+ * for example after a paste. Waits until these films are copied, and returns those that can't be copied.
  *
- * Films that both projects contain are recognised by their size. Films that are read from their originals or from other
- * project files don't matter.
- *
- * `file`: name of the project file that is replaced, if any.
+ * `isInside`: whether a film is read from these files.
  */
 export async function untilOthersHave(
   id: string | null,
-  sizes: Iterable<number>,
-  file?: string,
+  isInside: (film: Blob) => boolean,
   signal?: AbortSignal,
-): Promise<boolean> {
-  const contained = new Set(sizes);
-  const mayBeInside = (medium: Blob) => {
-    const container = containers.get(medium);
-    return container === undefined || Boolean(container && file && isSameFileName(container, file));
-  };
-  const isAwaited = (one: PendingFile) =>
-    one.project !== id && contained.has(one.record.size) && mayBeInside(presentFile(one));
+): Promise<PendingFile[]> {
+  const isAwaited = (one: PendingFile) => one.project !== id && isInside(presentFile(one));
   await untilTried(isAwaited, signal);
   // A film that can't be read any more isn't in these files, so it doesn't count.
-  return !pendingFiles().some((one) => isAwaited(one) && one.fault !== "lost");
+  return pendingFiles().filter((one) => isAwaited(one) && one.fault !== "lost");
 }
 
 export const copyingAll = {
@@ -255,12 +266,22 @@ export const copyingAll = {
 
   async mayReplace(target, signal) {
     const { current } = Projects;
-    if (pendingFiles().every(({ project }) => project === current)) return true;
+    const others = pendingFiles().filter(({ project }) => project !== current);
+    if (!others.length) return true;
     // If the file is gone or contains no project, no media are read from it.
     const archive = await fileOf(target)
       .then(Zip.read)
       .catch(() => null);
     const sizes = [...(archive?.entries.values() ?? [])].map(({ size }) => size);
-    return untilOthersHave(current, sizes, target.name, signal);
+    const own = Media.list().flatMap(({ file }) => file ?? []);
+    const isInside = (film: Blob) => {
+      const container = containers.get(film);
+      const mayBe = container === undefined || Boolean(container && isSameFileName(container, target.name));
+      return mayBe && sizes.includes(film.size) && !own.includes(film);
+    };
+    // The new file will contain the films of the open project, so other projects go on copying the same films from there.
+    for (const film of others.map(presentFile).filter(isInside))
+      for (const file of own) if (await sameBytes(film, file)) movedFiles.set(film, file);
+    return !(await untilOthersHave(current, isInside, signal)).length;
   },
 } satisfies Partial<ProjectsApi>;

@@ -10,7 +10,7 @@ import { offerLost } from "../file/relink";
 import { Projects } from "./api";
 import { isStored } from "./copying";
 import { keys, resume } from "./keys";
-import { linkCopies, linkToLastFile } from "./media";
+import { linkCopies } from "./media";
 import { storedProject } from "./package";
 import { pendingFiles } from "./pending";
 import { attach, exchange, inTurn, isEmpty, isWritten, session } from "./session";
@@ -46,7 +46,6 @@ async function load(stored: Stored): Promise<boolean> {
     // The library may have finished copying some of the project's films while the project was opened. These films
     // still count as missing, so link them to the library's copies now.
     await linkCopies(Media.list().filter(({ id, missing }) => missing && meta.assets?.[id]));
-    await linkToLastFile(meta);
     tellLost(stored);
     return true;
   });

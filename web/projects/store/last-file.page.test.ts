@@ -7,6 +7,7 @@ import ".";
 import { fileBeforeReload, returnToFile } from "./last-file";
 import { attach } from "./session";
 import { projectStorage } from "./shelf";
+import { leaveToNextStart } from "./stored-files";
 
 const { Project, ProjectFile } = App;
 Object.defineProperty(navigator, "webdriver", { get: () => false });
@@ -85,6 +86,56 @@ test("a film that the library had not copied when the program ended comes from t
   adding.mockRestore();
 });
 
+test("also a copy of such a project and its file from the home screen have the film, or the user learns what is missing", async () => {
+  await addMedium(new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" }));
+  const id = await savedProject("phim.kivrel", false);
+  expect(await Projects.save()).toBe(true);
+  await Projects.create();
+  const { files } = projectStorage;
+  const reading = vi.spyOn(projectStorage, "files");
+  reading.mockImplementation(async (project, keys) => (project === id ? new Map() : files(project, keys)));
+  const contents = async (project: string) => {
+    const { blob, absent } = await Projects.packageOf(project);
+    await Projects.untilAllCopied();
+    return [(await App.Zip.read(blob)).has("media/m1.mp4"), absent.map(({ name }) => name)];
+  };
+  expect(await contents(id)).toEqual([true, []]);
+  expect(await contents((await Projects.duplicate(id))!)).toEqual([true, []]);
+  await folder.removeEntry("phim.kivrel");
+  expect(await contents(id)).toEqual([false, ["phim.mp4"]]);
+  reading.mockRestore();
+});
+
+test("when the program ends, only films that are in the project's file are left to the next start", async () => {
+  let end = () => {};
+  const held = new Promise<void>((done) => {
+    end = done;
+  });
+  const adding = vi.spyOn(projectStorage, "add").mockReturnValue(held);
+  await onDisk("phim.kivrel", "");
+  for (const name of ["một.mp4", "hai.mp4"]) {
+    await addMedium(new File([await clipFile(), new Uint8Array(9e6), name], name, { type: "video/mp4" }));
+    if (name === "hai.mp4") continue;
+    ProjectFile.handle = await folder.getFileHandle("phim.kivrel");
+    expect(await ProjectFile.save()).toBe(true);
+  }
+  App.markDirty();
+  await Projects.saveDocument();
+  expect((await leaveToNextStart()).map(({ name }) => name)).toEqual(["một.mp4"]);
+  end();
+  await Projects.untilAllCopied();
+  adding.mockRestore();
+});
+
+/** Opens a project that has lost its films, while the browser doesn't let the page read its file, which contains them. */
+async function openWithoutFilms(id: string): Promise<void> {
+  vi.spyOn(projectStorage, "files").mockResolvedValue(new Map());
+  vi.spyOn(FileSystemFileHandle.prototype, "getFile").mockRejectedValueOnce(
+    new DOMException("", "NotAllowedError"),
+  );
+  await Projects.open(id);
+}
+
 /** Opens a project file as from the browser's dialog, or as a dropped file without a handle. */
 async function openFrom(name: string, hasHandle = true): Promise<void> {
   const handle = await folder.getFileHandle(name);
@@ -119,10 +170,7 @@ test.each<[string, string, (id: string) => Promise<unknown>]>([
     "a (bản sao).kivrel",
     async (id) => {
       await Projects.create();
-      vi.spyOn(projectStorage, "files").mockResolvedValue(new Map());
-      // The browser doesn't let the page read the project's file yet, which still contains the film.
-      vi.spyOn(Projects, "lastFile").mockResolvedValueOnce(null);
-      await Projects.open(id);
+      await openWithoutFilms(id);
       document.querySelector<HTMLElement>(".dlg-foot .btn")!.click();
     },
   ],
@@ -224,9 +272,8 @@ test.each([
     "the library has lost a film",
     async (id: string) => {
       await Projects.create();
-      const files = vi.spyOn(projectStorage, "files").mockResolvedValue(new Map());
-      await Projects.open(id);
-      files.mockRestore();
+      await openWithoutFilms(id);
+      vi.restoreAllMocks();
     },
   ],
 ])("the file is not written without a question if %s", async (_, change) => {

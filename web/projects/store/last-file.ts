@@ -41,7 +41,8 @@ const database = new Database("kivrel-project-files", 1, (db) => db.createObject
 /** The record that this page wrote last, and the id of its project. */
 let written: (LastFile & { project: string }) | undefined;
 
-async function read(project: string): Promise<LastFile | undefined> {
+/** Returns what is known about the file to which the project was saved last; undefined if there is none. */
+export async function lastFileOf(project: string): Promise<LastFile | undefined> {
   const found = await database
     .run<LastFile | LeftFile | undefined>(STORE, "readonly", (store) => store.get(project))
     .catch(() => undefined);
@@ -90,7 +91,7 @@ export const lastFiles = {
   async lastFile() {
     const { current } = Projects;
     const open = ProjectFile.handle ?? givenUpFile();
-    return open ?? ((current && (await read(current))?.target) || null);
+    return open ?? ((current && (await lastFileOf(current))?.target) || null);
   },
 
   async fileNames() {
@@ -129,7 +130,7 @@ export function fileBeforeReload(): FileBeforeReload | null {
  */
 export async function returnToFile(before: FileBeforeReload | null | undefined): Promise<void> {
   const { current } = Projects;
-  const found = before && current ? await read(current) : undefined;
+  const found = before && current ? await lastFileOf(current) : undefined;
   const isSame = found?.stamp === before?.file && session.known?.stamp === before?.project;
   if (!found || !isSame || !isWhole() || Projects.current !== current || ProjectFile.handle) return;
   ProjectFile.handle = found.target;

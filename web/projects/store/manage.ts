@@ -1,15 +1,17 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { reasonOf } from "../../core/reasons";
+import { containers } from "../../engine/media/moved";
 import { UI } from "../../ui/api";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { startCopying, stopCopying, untilOthersHave } from "./copying";
 import { startEmpty } from "./exchange";
-import { filesOf } from "./pending";
+import { type PendingFile, pendingFiles } from "./pending";
 import { saved } from "./save";
 import { exchange, inTurn, nameOpen } from "./session";
 import { projectStorage } from "./shelf";
 import { mediaIdOf, mediaKey, newProjectId, newStamp } from "./store";
+import { filesOf } from "./stored-files";
 
 /** Returns the stored document with another project name. A document that can't be parsed is returned unchanged. */
 function withName(text: string | undefined, name: string): string | undefined {
@@ -63,7 +65,9 @@ async function copy(id: string, to: string): Promise<string | null> {
   const own = { id: to, name, created: now, modified: now, media, msize, msig, ...stamps };
   const text = withName(await projectStorage.text(id), name);
   const pack = meta.kind === "pkg" ? await projectStorage.pack(id) : undefined;
-  const stored = await filesOf(id, meta.media);
+  const stored = await filesOf(meta);
+  // Only the original project gets its film when a removed memory card is back.
+  if (pendingFiles(id).some(({ key }) => !stored.has(key))) throw new DOMException("", "NotReadableError");
   const files = new Map([...stored].map(([key, record]) => [keys.get(key)!, record]));
   await projectStorage.change(to, () => ({ meta: { ...meta, ...own }, text, pack, files }));
   return to;
@@ -86,6 +90,13 @@ const orTell = <T>(what: string, work: Promise<T>, otherwise: T): Promise<T> =>
     UI.toast(`Không ${what} được dự án: ${reasonOf(error)}`, "error");
     return otherwise;
   });
+
+/** Tells the user which project needs a film of the project that was to be deleted. */
+async function tellNeeded({ project, name, error }: PendingFile): Promise<void> {
+  const user = await projectStorage.get(project);
+  const text = `dự án "${user?.name}" còn dùng "${name}" của nó, mà thư viện chưa chép được (${reasonOf(error)})`;
+  UI.toast(`Chưa xóa được dự án: ${text}. Hãy dọn ổ đĩa hoặc xóa dự án khác trước.`, "error");
+}
 
 export const managing = {
   async takeIn(blob, known) {
@@ -121,7 +132,14 @@ export const managing = {
 
   async remove(id) {
     const meta = await projectStorage.get(id).catch(() => undefined);
-    if (meta) await untilOthersHave(id, Object.values(meta.msize ?? {}));
+    const sizes = Object.values(meta?.msize ?? {});
+    // Films that both projects contain are recognised by their size. Those on the user's disk aren't deleted.
+    const isStored = (film: Blob) => sizes.includes(film.size) && !containers.has(film);
+    const [left] = await untilOthersHave(id, isStored);
+    if (left) {
+      await tellNeeded(left);
+      return false;
+    }
     return inTurn(async () => {
       // Wait for a running save first: it would create the project again.
       const removed = await exchange(() =>

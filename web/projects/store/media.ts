@@ -4,14 +4,11 @@ import type { MediaItem } from "../../core/records";
 import { Media } from "../../engine/media/api";
 import { areReadable, isWhole } from "../../engine/media/damage";
 import { isEndlessPicture } from "../../engine/svg/check";
-import { Zip } from "../../engine/zip/api";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
-import { fileOf, stateOf } from "../file/on-disk";
-import { hasFailedLayers, noteParts } from "../file/sources";
-import { type LibraryProjectMeta, Projects } from "./api";
-import { startCopying } from "./copying";
-import { pendingFile, pendingFiles } from "./pending";
+import { hasFailedLayers } from "../file/sources";
+import { Projects } from "./api";
+import { pendingFiles } from "./pending";
 import { session } from "./session";
 import { projectStorage } from "./shelf";
 import { mediaIdOf, mediaKey } from "./store";
@@ -25,35 +22,6 @@ export async function linkCopies(items: readonly MediaItem[]): Promise<void> {
   const recovered = await Projects.recoverMedia(items.filter((_, i) => !isReadable[i]).map(({ id }) => id));
   for (const id of recovered) Project.reinitMedia(id);
   if (recovered.length) App.emit("media:changed");
-}
-
-/**
- * The program may have ended before the library had copied a film. If the project was saved to a file before, and nobody
- * has changed this file since, the film is read from there, and copied into the library now. The stored document already
- * names it and isn't written again, because the project may be open in another window.
- */
-export async function linkToLastFile({ assets = {}, msize = {}, id: project }: LibraryProjectMeta) {
-  const lost = Media.list().filter(({ id, missing }) => missing && assets[id]);
-  const target = lost.length ? await Projects.lastFile() : null;
-  if (!target || (await stateOf(target)) !== "same") return;
-  const archive = await fileOf(target)
-    .then(Zip.read)
-    .catch(() => null);
-  for (const item of lost) {
-    const { id } = item;
-    const asset = assets[id]!;
-    const key = mediaKey(project, id);
-    if (!archive || archive.entries.get(asset)?.size !== msize[key]) continue;
-    const film = archive.blob(asset, Media.mimeOf(asset, item.kind));
-    if (await isEndlessPicture(film, film.type)) continue;
-    Media.rebind(id, film, film.type);
-    noteParts([item], target.name);
-    Project.reinitMedia(id);
-    const blob = item.file!;
-    const record = { blob, asset, mime: blob.type, size: blob.size };
-    startCopying([pendingFile(project, key, item.name, record)]);
-  }
-  App.emit("media:changed");
 }
 
 App.on("projects:arrived", async ({ project, keys }) => {

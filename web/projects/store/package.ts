@@ -1,12 +1,11 @@
 import type { ProjectsApi } from "../../core/ports";
 import { reasonOf } from "../../core/reasons";
-import { isWhole } from "../../engine/media/damage";
 import { Zip } from "../../engine/zip/api";
-import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
-import { filesOf } from "./pending";
+import { type LibraryProjectMeta, Projects } from "./api";
 import { session } from "./session";
 import { projectStorage } from "./shelf";
 import { mediaIdOf } from "./store";
+import { filesOf, mediaIn } from "./stored-files";
 
 const INCOMPLETE = "Thiếu dữ liệu dự án";
 
@@ -20,14 +19,9 @@ async function metaOf(id: string): Promise<LibraryProjectMeta> {
  * Returns the media files and pictures of a stored project. The keys are the file names that the project's document
  * uses. Damaged and incomplete files are left out: the project then opens with missing media.
  */
-async function contentsOf({ id, media, assets, msize }: LibraryProjectMeta): Promise<Map<string, Blob>> {
-  const records = await filesOf(id, media);
-  const wholeFile = async ([key, { blob, asset }]: [string, LibraryMediaRecord]) => {
-    const size = msize?.[key] || blob.size;
-    const isUsable = size > 0 && blob.size === size && (await isWhole(blob));
-    return isUsable ? [[assets?.[mediaIdOf(key)] ?? asset, blob] as const] : [];
-  };
-  return new Map((await Promise.all([...records].map(wholeFile))).flat());
+async function contentsOf(meta: LibraryProjectMeta): Promise<Map<string, Blob>> {
+  const records = [...(await filesOf(meta))];
+  return new Map(records.map(([key, { blob, asset }]) => [meta.assets?.[mediaIdOf(key)] ?? asset, blob]));
 }
 
 async function documentOf({ id }: LibraryProjectMeta): Promise<string> {
@@ -50,13 +44,14 @@ export async function storedProject(id: string) {
   return { meta, blob, files: await contentsOf(meta) };
 }
 
-async function packageOf(id: string): Promise<{ blob: Blob; meta: LibraryProjectMeta }> {
+async function packageOf(id: string): ReturnType<typeof Projects.packageOf> {
   const meta = await metaOf(id);
-  if (meta.kind === "pkg") return { meta, blob: await oldPackage(meta) };
+  if (meta.kind === "pkg") return { meta, blob: await oldPackage(meta), absent: [] };
   const text = await documentOf(meta);
-  const files = [...(await contentsOf(meta))].map(([name, blob]) => ({ name, blob }));
+  const contents = await contentsOf(meta);
+  const files = [...contents].map(([name, blob]) => ({ name, blob }));
   const { blob } = await Zip.build([{ name: "project.json", text }, ...files]);
-  return { meta, blob };
+  return { meta, blob, absent: mediaIn(text).filter(({ asset = "" }) => !contents.has(asset)) };
 }
 
 export const reading = {

@@ -1,11 +1,10 @@
 /** Knows the media files that are still to be copied into the library, and from where each of them can be read now. */
 import { App } from "../../core/app";
 import { Media } from "../../engine/media/api";
-import { isWhole, readable } from "../../engine/media/damage";
+import { readable } from "../../engine/media/damage";
 import { containers, currentFile, movedFiles } from "../../engine/media/moved";
 import { type LibraryMediaRecord, Projects } from "./api";
 import { session } from "./session";
-import { projectStorage } from "./shelf";
 import { mediaIdOf } from "./store";
 
 /** A media file that is still to be copied into the library, although the stored document already names it. */
@@ -68,16 +67,10 @@ export function presentFile({ project, key, record }: PendingFile): Blob {
 /** Whether this is a file of its own, as the user has imported it. Saves never replace it, so its copying can go on. */
 export const isOriginal = (file: Blob): boolean => containers.get(file) === null;
 
-/**
- * Returns the file to copy: the original if possible, and the file that the project reads now if the original is gone or
- * couldn't be copied before, for example because the disk with it is damaged.
- */
+/** Returns the file to copy: the one that the project reads now, or the original if that one can't be read. */
 export async function sourceOf(one: PendingFile): Promise<Blob> {
-  const { blob } = one.record;
   const now = presentFile(one);
-  if (now === blob) return blob;
-  const [first, second] = isOriginal(blob) && one.attempts < 2 ? [blob, now] : [now, blob];
-  return (await readable(first)) || !(await readable(second)) ? first : second;
+  return (await readable(now)) ? now : one.record.blob;
 }
 
 // After a save, the user may remove the originals and open another project. So note from where the waiting media can be
@@ -89,22 +82,3 @@ App.on("project:saved", () => {
     if (currentFile(now) !== currentFile(blob)) movedFiles.set(blob, now);
   }
 });
-
-/**
- * Returns a project's media files. As long as a file waits to be copied into the library, the original file is
- * returned. If the original can't be read but the library already contains the whole file, the library's copy is
- * returned.
- */
-export async function filesOf(id: string, keys: readonly string[]): Promise<Map<string, LibraryMediaRecord>> {
-  const files = await projectStorage.files(id, keys);
-  for (const one of pendingFiles(id)) {
-    const { key, record } = one;
-    const copy = files.get(key);
-    if (!keys.includes(key)) continue;
-    const now = presentFile(one);
-    const original = (await readable(now)) ? now : record.blob;
-    if (copy?.size === record.size && !(await readable(original)) && (await isWhole(copy.blob))) continue;
-    files.set(key, { ...record, blob: original });
-  }
-  return files;
-}

@@ -337,6 +337,38 @@ test.each([
   },
 );
 
+test.each([
+  ["is copied from the project file", true],
+  ["counts as lost if no project file contains it", false],
+])("a film that another program changes while it is copied %s", async (_, isSaved) => {
+  const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
+  await addMedium(film);
+  App.markDirty();
+  let go = () => {};
+  const held = new Promise<void>((done) => {
+    go = done;
+  });
+  const { add } = projectStorage;
+  const adding = vi.spyOn(projectStorage, "add").mockImplementationOnce(async (id, files) => {
+    await held;
+    const [[key, record]] = [...files] as [[string, LibraryMediaRecord]];
+    await add(id, new Map([[key, { ...record, blob: new Blob([new Uint8Array(record.size)]) }]]));
+    // Browsers refuse to read a file that was changed.
+    const refuse = () => Promise.reject(new DOMException("", "NotReadableError"));
+    record.blob.slice = () => ({ arrayBuffer: refuse }) as never;
+  });
+  await Projects.saveDocument();
+  await onDisk("a.kivrel", "");
+  ProjectFile.handle = await folder.getFileHandle("a.kivrel");
+  if (isSaved) expect(await ProjectFile.save()).toBe(true);
+  go();
+  const key = `${Projects.current}|m1`;
+  expect([await Projects.save(), notices().length]).toEqual([isSaved, isSaved ? 0 : 1]);
+  const copy = (await projectStorage.files(Projects.current!, [key])).get(key)!.blob;
+  expect(await copy.slice(4, 8).text()).toBe(isSaved ? "ftyp" : "");
+  adding.mockRestore();
+});
+
 test("films whose originals are removed after a save come out of the project file, also when another project is open", async () => {
   for (const name of ["một.mp4", "hai.mp4"]) {
     await onDisk(name, new Blob([await clipFile(), new Uint8Array(9e6)]));
@@ -665,7 +697,10 @@ test.each([
   dialog.mockRestore();
 });
 
-test("a project is deleted once others have the films that they are taking over from it", async () => {
+test.each([
+  ["once others have the films that they are taking over from it", undefined],
+  ["only if others can get these films", new DOMException("", "QuotaExceededError")],
+])("a project is deleted %s", async (_, fault) => {
   const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
   await addMedium(film);
   App.markDirty();
@@ -681,8 +716,10 @@ test("a project is deleted once others have the films that they are taking over 
     await new Promise<void>((done) => {
       arrive = done;
     });
+    if (fault) throw fault;
     await add(...args);
   });
+  App.project.comp.name = "Phim hè";
   App.markDirty();
   await Projects.saveDocument();
   await vi.waitFor(() => expect(arrive).toBeDefined());
@@ -690,8 +727,11 @@ test("a project is deleted once others have the films that they are taking over 
   await new Promise((done) => setTimeout(done, 50));
   expect(await Projects.get(first)).toBeDefined();
   arrive!();
-  expect([await removed, await Projects.get(first), App.state.dirty]).toEqual([true, undefined, false]);
+  expect([await removed, App.state.dirty]).toEqual([!fault, Boolean(fault)]);
+  expect(Boolean(await Projects.get(first))).toBe(Boolean(fault));
+  if (fault) expect(said().join()).toContain('dự án "Phim hè" còn dùng "phim.mp4"');
   adding.mockRestore();
+  await Projects.remove(Projects.current!);
 });
 
 test("a project is deleted at once while another one takes over the same film from the user's own file", async () => {
@@ -760,6 +800,21 @@ test("another project's file is replaced only once the library has its films", a
   expect(await size()).toBeLessThan(9e6);
 });
 
+test("a save that replaces another project's file waits for no other films than those in it", async () => {
+  const { end, save } = await besideCopying();
+  await addMedium(new File([await clipFile(), new Uint8Array(9.5e6)], "dài.mp4", { type: "video/mp4" }));
+  let endLong = () => {};
+  const long = new Promise<void>((done) => {
+    endLong = done;
+  });
+  vi.mocked(projectStorage.add).mockReturnValueOnce(long);
+  const { saving } = await save();
+  end();
+  expect([await saving, Projects.isCopying()]).toEqual([true, true]);
+  endLong();
+  await Projects.untilAllCopied();
+});
+
 test("a save to the project's own file waits for no other project, also if both contain the same film", async () => {
   const { end } = await besideCopying();
   const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
@@ -769,6 +824,21 @@ test("a save to the project's own file waits for no other project, also if both 
   for (let i = 0; i < 2; i++) expect([await ProjectFile.save(), Projects.isCopying()]).toEqual([true, true]);
   end();
   await Projects.untilAllCopied();
+});
+
+test("a save waits for no film of another project that the new file contains too", async () => {
+  const { end } = await besideCopying();
+  const [first] = await Projects.list();
+  const handle = await folder.getFileHandle("a.kivrel");
+  await ProjectFile.openFile(await handle.getFile(), handle);
+  App.edit("Chữ", text);
+  expect([await ProjectFile.save(), Projects.isCopying()]).toEqual([true, true]);
+  end();
+  await Projects.untilAllCopied();
+  const [[, { blob }]] = [...(await projectStorage.files(first!.id, first!.media))] as [
+    [string, LibraryMediaRecord],
+  ];
+  expect(await blob.slice(4, 8).text()).toBe("ftyp");
 });
 
 test("if the library can't take the films of another project, its file stays", async () => {
