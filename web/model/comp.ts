@@ -57,6 +57,8 @@ declare module "../core/records" {
      * such as mouth shapes): the id of that layer.
      */
     swOf?: string;
+    /** Set for copies that only exist to restore layers later. Users neither see nor edit them. */
+    hidden?: boolean;
     aside?: LayerAside[];
   }
 }
@@ -71,6 +73,9 @@ export const unknownLayersIn = ({ aside }: Composition): Layer[] =>
 /** Returns all layers of the document whose types this program doesn't know. */
 export const layersAside = (): Layer[] =>
   [...App.project.comps.values()].flatMap(({ comp }) => unknownLayersIn(comp));
+
+/** Whether the composition is left out where the user sees all compositions of the project. */
+export const isHidden = ({ swOf, hidden }: Composition): boolean => Boolean(swOf || hidden);
 
 /** Returns the settings of a new composition. The caller sets the id. */
 export function defaultComp(): Composition {

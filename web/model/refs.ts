@@ -326,3 +326,11 @@ refs.add({
     if (comp.swOf) comp.swOf = ref("layer", comp.swOf) ?? undefined;
   },
 });
+
+refs.add({
+  id: "whole",
+  visit() {},
+  visitComp({ cut }, ref) {
+    if (cut?.whole) cut.whole = ref("comp", cut.whole) ?? undefined;
+  },
+});

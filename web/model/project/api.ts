@@ -202,6 +202,8 @@ export interface Arrivals {
 export interface CopyOptions {
   /** Ids of compositions to be copied too. Copied layers that show one of them then show its copy. */
   comps?: readonly string[];
+  /** Whether the copied compositions are hidden from the user. They then keep their names. */
+  hidden?: boolean | undefined;
   /**
    * New ids for references from copied layers to things that are not copied. Without this option, such references
    * stay unchanged.

@@ -5,7 +5,6 @@ import { unknownLayersIn } from "../comp";
 import { type CopiedLayers, relateCopies } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SavedComp, type SavedLayer } from "./api";
-import { renewCuts } from "./cut-comps";
 import { asideOf } from "./format/aside";
 import { startLayers } from "./format/snapshot";
 
@@ -33,6 +32,20 @@ function renumber(layers: readonly SavedLayer[]): Ids {
     layer.id = newLayerId;
   }
   return ids;
+}
+
+/**
+ * A composition that was cut finds the layers that it takes back by their `origin`. So layers of the same origin must
+ * keep it although they get new ids, and layers that are created from now on must not get an id that equals it.
+ */
+function keepOrigins(comps: readonly SavedComp[]): void {
+  const { project } = App;
+  for (const { comp, layers = [] } of comps) {
+    for (const layer of layers) {
+      if (comp.cut || comp.hidden) layer.origin ??= layer.id;
+      project.nextLayerId = Math.max(project.nextLayerId, Project.idNum(layer.origin ?? "") + 1);
+    }
+  }
 }
 
 /** Prepares a composition for the import. Layers of unknown types get new ids too, and are stored in `aside`. */
@@ -73,7 +86,7 @@ export const importing = {
       return id;
     });
     const saved: SavedComp[] = util.clone([...comps]);
-    renewCuts(saved);
+    keepOrigins(saved);
     const all = saved.map((data, i) => prepareComp(data, newCompIds[i]!));
     const created = all.map(({ comp, layers }): CompData => ({ comp, layers }));
     const own = util.clone([...forOpenComp]);

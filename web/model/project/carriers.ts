@@ -10,6 +10,7 @@ import { pairOf } from "../../core/geometry";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { withoutAutoKey } from "../anim/auto-key";
+import { originOf } from "../pieces";
 import { passRefsOn, refs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { frameSources, Project, placeSources } from "./api";
@@ -18,6 +19,7 @@ import { keepInPlace } from "./hanging";
 import { copyInherited } from "./inheriting";
 import { leaveCarriers } from "./leaving";
 import { copyMovements, isMovedItself, turnAbout } from "./movements";
+import { makeWholeInside } from "./regrow";
 import type { PlaceProp } from "./standing";
 
 /**
@@ -164,6 +166,7 @@ export function replaceLayers<T extends Layer | null>(
   t: number,
   { followers = true, moving }: ReplaceOptions = {},
 ): T {
+  makeWholeInside(old);
   const main = mainLayerOf(old, t);
   const isMoving = moving ?? hasRole(main);
   const carried = followers ? carriedBy(old, isMoving ? main : null) : [];
@@ -175,6 +178,7 @@ export function replaceLayers<T extends Layer | null>(
     leaveCarriers(carried, { motion: false, t });
     const by = make();
     if (!by) return by;
+    by.origin = originOf(was);
     attachInPlace(was, by, t);
     if (joint && !was.keys["anchor"]?.length) {
       turnAbout(by, joint, t);

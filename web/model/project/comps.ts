@@ -34,7 +34,10 @@ export const comps = {
   allComps() {
     const { comps, openId } = App.project;
     const all = [...comps].map(([id, data]) => ({ id, ...data }));
-    return all.sort((a, b) => Number(b.id === openId) - Number(a.id === openId));
+    // Whoever looks for something by its name must find it in a hidden copy last.
+    const rank = ({ id, comp }: { id: string; comp: Composition }) =>
+      id === openId ? 0 : comp.hidden ? 2 : 1;
+    return all.sort((a, b) => rank(a) - rank(b));
   },
 
   createComp(options: Partial<Composition> = {}): string {

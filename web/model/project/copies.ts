@@ -52,10 +52,10 @@ function renumberAside({ comp }: CompData, ids: Map<string, string>): void {
   for (const aside of comp.aside ?? []) aside.below = ids.get(aside.below ?? "") ?? null;
 }
 
-function copyComp({ comp, layers }: CompData, sources: Sources): CopiedLayers {
-  const name = freshName(comp.name || "Bố cục");
+function copyComp({ comp, layers }: CompData, sources: Sources, hidden: boolean): CopiedLayers {
+  const name = hidden ? comp.name : freshName(comp.name || "Bố cục");
   const copy: CompData = {
-    comp: { ...util.clone(comp), id: Project.allocCompId(), name },
+    comp: { ...util.clone(comp), id: Project.allocCompId(), name, hidden: hidden || undefined },
     layers: copyRecords(layers, sources, true),
   };
   App.project.comps.set(copy.comp.id, copy);
@@ -73,14 +73,14 @@ export function insertAt(layer: Layer, copy: Layer): void {
 export const copies = {
   copyLayers(
     layers: readonly Layer[],
-    { comps = [], outside = {}, piece = false }: CopyOptions = {},
+    { comps = [], hidden = false, outside = {}, piece = false }: CopyOptions = {},
   ): Layer[] {
     const sources: Sources = new Map();
     const top = copyRecords(layers, sources, piece);
     const inner = new Map<string, CopiedLayers>();
     for (const id of comps) {
       const data = Project.getCompData(id);
-      if (data) inner.set(id, copyComp(data, sources));
+      if (data) inner.set(id, copyComp(data, sources, hidden));
     }
     const comp = (id: string) => inner.get(id)?.comp?.id ?? (outside.comp ? outside.comp(id) : id);
     const groups = [{ layers: top, ids: idsOf(top, sources) }, ...inner.values()];

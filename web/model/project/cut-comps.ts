@@ -1,11 +1,15 @@
 import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { commitWorks, History } from "../history/api";
 import { dropInvalid } from "../mend";
-import { originOf } from "../pieces";
-import { namedBy, newId } from "../refs";
-import { documentUpgrades, Project, type SavedComp } from "./api";
+import { isCounterpart } from "../pieces";
+import { namedBy } from "../refs";
+import { documentUpgrades, Project } from "./api";
+import { changesFromNow } from "./format/snapshot";
+import { compsWithin, hostedComp } from "./nesting";
 import { offsetAt } from "./timing";
+import { timeInside } from "./within";
 
 declare module "../../core/records" {
   interface Composition {
@@ -13,12 +17,12 @@ declare module "../../core/records" {
      * Set if the composition was cut together with a clip that shows it. It then only contains what lies
      * between the times `from` and `to`. `duration` is its duration before the cut.
      *
-     * `clip` is the same for all compositions that come from the same one by cuts: the `pieceOf` of the clip
-     * that was cut first. `lost` contains the numbers of the layers (`originOf`) that the cuts have taken from
-     * the composition, such as "1-3 7" for L1, L2, L3 and L7. Both are missing if an earlier version of the
-     * program has cut the composition.
+     * `whole` is the id of a hidden copy of the composition as it was before the cut. If the clip is made longer
+     * again, the layers that the cut has taken come back from this copy. Missing if the cut took no layers.
+     *
+     * `edited`: whether the user has edited the composition since the cut. The next cut then needs a new copy.
      */
-    cut?: { from?: number; to?: number; duration: number; clip?: string; lost?: string };
+    cut?: { from?: number; to?: number; duration: number; whole?: string; edited?: boolean };
   }
   interface Layer {
     /** Start, end and fades of the layer before it was shortened together with its composition. */
@@ -28,88 +32,34 @@ declare module "../../core/records" {
 
 export const TOLERANCE = 1e-3;
 
+/**
+ * When a composition is cut at a time, a layer that reaches across this time by less than this many seconds isn't
+ * cut.
+ */
+export const EPS = 1e-6;
+
+export interface Span {
+  from: number;
+  to: number;
+}
+
 /** Returns the times between which the composition was left by cuts. */
-export const limitsOf = ({ cut }: Composition) => ({
+export const limitsOf = ({ cut }: Composition): Span => ({
   from: cut?.from ?? Number.NEGATIVE_INFINITY,
   to: cut?.to ?? Number.POSITIVE_INFINITY,
 });
 
-const numberOf = (layer: Layer): number => Project.idNum(originOf(layer));
+export const isSeen = (layer: Layer, { from, to }: Span): boolean =>
+  layer.start < to - EPS && Project.layerEnd(layer) > from + EPS;
 
-/**
- * Whether a cut has taken this layer wholly from the composition. False if an earlier version of the program
- * has cut it, because that version didn't note the layers.
- */
-export function wasTaken({ cut }: Composition, layer: Layer): boolean {
-  const number = numberOf(layer);
-  return String(cut?.lost ?? "")
-    .split(" ")
-    .some((range) => {
-      const [first = "", last = first] = range.split("-");
-      return first !== "" && Number(first) <= number && number <= Number(last);
-    });
-}
-
-/**
- * Writes numbers as ranges: "1-3 7" means 1, 2, 3 and 7. A list of all numbers would enlarge the saved
- * project, since a scene may have hundreds of drawings, and many cuts.
- */
-function rangesOf(numbers: readonly number[]): string {
-  const ranges: [first: number, last: number][] = [];
-  for (const number of numbers.toSorted((a, b) => a - b)) {
-    const range = ranges.at(-1);
-    if (range && number <= range[1] + 1) range[1] = number;
-    else ranges.push([number, number]);
-  }
-  return ranges.map(([first, last]) => (first === last ? first : `${first}-${last}`)).join(" ");
-}
-
-/** Returns the layers together with all those of `all` that they need, for example as parent or matte. */
-export function withNeeded(layers: readonly Layer[], all: readonly Layer[]): Set<Layer> {
-  const needed = new Set(layers);
+/** Returns the layers that are seen in a span of time, and all that they need, for example as parent or matte. */
+export function neededIn(layers: readonly Layer[], span: Span): Set<Layer> {
+  const needed = new Set(layers.filter((layer) => isSeen(layer, span)));
   for (const layer of needed) {
     const ids = namedBy(layer, "layer");
-    for (const other of all) if (ids.has(other.id)) needed.add(other);
+    for (const other of layers) if (ids.has(other.id)) needed.add(other);
   }
   return needed;
-}
-
-/**
- * Notes where a composition was cut together with the clip `pieceOf`, and which of the layers that it had
- * `before` it has lost. A clip of which a piece is left isn't lost.
- */
-export function rememberCut(
-  { comp, layers }: CompData,
-  limits: { from: number } | { to: number },
-  pieceOf: string,
-  before: readonly Layer[],
-): void {
-  const cut = comp.cut ?? { duration: comp.duration, clip: pieceOf, lost: "" };
-  const left = new Set(layers.map(originOf));
-  const taken = before.filter((layer) => !left.has(originOf(layer)) && !wasTaken(comp, layer));
-  comp.cut = { ...cut, ...limits };
-  if (cut.lost !== undefined) comp.cut.lost = `${cut.lost} ${rangesOf(taken.map(numberOf))}`.trim();
-}
-
-/**
- * Call this for compositions that are imported together, before their layers get new ids. The parts of a cut
- * scene then still belong together, but not to parts of the same scene that are in the project already.
- */
-export function renewCuts(comps: readonly SavedComp[]): void {
-  const mark = newId("pc");
-  for (const { comp, layers = [] } of comps) {
-    // Damaged files may contain anything here.
-    if (!util.isRecord(comp.cut)) continue;
-    comp.cut.clip = (comp.cut.clip ?? "") + mark;
-    for (const layer of layers) layer.origin ??= layer.id;
-    // Layers that are created from now on must not get the numbers that the composition has noted.
-    const numbers = String(comp.cut.lost ?? "").split(/[ -]/);
-    const { project } = App;
-    project.nextLayerId = Math.max(
-      project.nextLayerId,
-      ...numbers.map((number) => Project.idNum(number) + 1),
-    );
-  }
 }
 
 /** Damaged files may contain anything in `cut` and `uncut`. Removes what can't be used. */
@@ -118,7 +68,7 @@ documentUpgrades.add({
   run(comps) {
     for (const { comp, layers } of comps) {
       dropInvalid(comp, { cut: {} });
-      dropInvalid(comp.cut ?? {}, { from: 0, to: 0, duration: 0, clip: "", lost: "" });
+      dropInvalid(comp.cut ?? {}, { from: 0, to: 0, duration: 0, whole: "", edited: true });
       for (const layer of layers) {
         dropInvalid(layer, { uncut: {} });
         dropInvalid(layer.uncut ?? {}, { start: 0, fadeIn: 0, end: 0, fadeOut: 0 });
@@ -181,12 +131,56 @@ export function makeWhole(layer: Layer, comp: Composition): void {
   if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, Number.NEGATIVE_INFINITY);
 }
 
-/** Deletes all layers except `kept` and those that the kept layers need, for example as parent or matte. */
-export function deleteUnneeded(data: CompData, kept: readonly Layer[]): void {
-  const needed = withNeeded(kept, data.layers);
-  // Layers that are only kept for others get back what earlier cuts took from them. Otherwise they would be
-  // too short when the composition grows again.
-  for (const layer of needed) if (!kept.includes(layer)) makeWhole(layer, data.comp);
-  for (const layer of data.layers) if (!needed.has(layer)) Project._pauseLayer(layer);
-  data.layers = data.layers.filter((layer) => needed.has(layer));
+/**
+ * Returns the layer that corresponds to `layer` in another copy of its composition. If a clip was cut inside the
+ * composition, this is the piece that is shown at the same time, if there is one.
+ */
+export function counterpartIn(layers: readonly Layer[], layer: Layer): Layer | undefined {
+  const all = layers.filter((one) => isCounterpart(one, layer));
+  return all.find((one) => isSeen(one, { from: layer.start, to: Project.layerEnd(layer) })) ?? all[0];
 }
+
+/** Whether a cut at this time takes whole layers from one of the parts, also inside nested compositions. */
+const takesLayers = ({ layers }: CompData, time: number): boolean =>
+  layers.some((layer) => {
+    const inner = Project.getCompData(hostedComp(layer));
+    const isCut = layer.start < time - EPS && Project.layerEnd(layer) > time + EPS;
+    return !isCut || (inner && !inner.comp.swOf && takesLayers(inner, timeInside([layer], time)));
+  });
+
+/**
+ * Returns a copy of the composition from which the parts of a cut can take layers back later. The copy is hidden and
+ * never changes. Returns null if the cut at this time takes no layers.
+ */
+export function keepWhole(data: CompData, time: number): CompData | null {
+  const whole = Project.getCompData(data.comp.cut?.whole);
+  if (whole && !data.comp.cut?.edited) return whole;
+  if (!whole && !takesLayers(data, time)) return null;
+  const before = App.project.comps.size;
+  Project.copyLayers([], { comps: [...compsWithin([data.comp.id])], hidden: true });
+  return [...App.project.comps.values()][before]!;
+}
+
+/** Notes that parts of cut clips were edited if `isChanged` returns true for a composition in them. */
+function noteEdited(isChanged: (id: string) => boolean, isPart = (_: Composition) => true): void {
+  for (const { id, comp } of Project.allComps()) {
+    if (!comp.cut?.whole || comp.cut.edited || comp.hidden || !isPart(comp)) continue;
+    if ([...compsWithin([id])].some(isChanged)) comp.cut.edited = true;
+  }
+}
+
+commitWorks.add({
+  id: "edited-parts",
+  order: 14,
+  begin: () => ({
+    isChanged: changesFromNow(),
+    cuts: new Set(Project.allComps().map(({ comp }) => comp.cut)),
+  }),
+  // An edit that cuts a composition changes it too, but gives it a new `cut`.
+  run: ({ isChanged, cuts }) => noteEdited(isChanged, ({ cut }) => cuts.has(cut)),
+});
+
+App.on("history:changed", () => {
+  const painted = Project.compIdOf(History.undoStack.at(-1)?.pixLayer);
+  if (painted) noteEdited((id) => id === painted);
+});

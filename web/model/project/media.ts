@@ -58,7 +58,10 @@ function release(rt: LayerRuntime | undefined): void {
  * clip at once.
  */
 const KEEP_PLAYER_MS = 10_000;
-/** The `rt` objects (runtime data) of all layers that were in the document after its last change of structure. */
+/**
+ * The `rt` objects (runtime data) of all layers that were in the document after its last change of structure, except
+ * those of hidden copies, which are never played.
+ */
 let presentRuntimes = new Set<LayerRuntime>();
 
 /** Frees the media player of a layer that isn't shown any more, and everything else that can be created again. */
@@ -77,9 +80,14 @@ export function freePlayer(rt: LayerRuntime): void {
  * refer to the players, so the browser would never free them by itself. Nothing is kept of a document that was closed.
  */
 function freeLeftPlayers(closed = false): void {
-  const before = presentRuntimes;
-  presentRuntimes = new Set(Project.allLayers().map(({ rt }) => rt));
-  const gone = [...before].filter((rt) => !presentRuntimes.has(rt));
+  const [shown, hidden] = [false, true].map((isHidden) =>
+    Project.allComps().flatMap(({ comp, layers }) =>
+      Boolean(comp.hidden) === isHidden ? layers.map(({ rt }) => rt) : [],
+    ),
+  );
+  const before = [...presentRuntimes, ...hidden!.filter(element)];
+  presentRuntimes = new Set(shown);
+  const gone = before.filter((rt) => !presentRuntimes.has(rt));
   if (!gone.length) return;
   if (closed) {
     gone.forEach(freePlayer);

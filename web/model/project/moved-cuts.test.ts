@@ -24,18 +24,19 @@ type Numbers = ReturnType<typeof numbers>;
 const frameIn = (next: Numbers, from: number, to: number) => util.snapTime(from + next(to - from));
 
 /**
- * Creates a scene with random clips and scenes, some of them cut or moved by a parent. Returns a clip that
- * shows it.
+ * Creates a scene with random clips and scenes. With `linked`, some of them are cut or moved by a parent. Returns a
+ * clip that shows the scene.
  */
-function scene(next: Numbers, name: string): Layer {
+function scene(next: Numbers, name: string, linked: boolean): Layer {
   const compId = Project.createComp({ name, fps: FRAME_RATES[Math.floor(next(FRAME_RATES.length))]! });
   Project.withComp(compId, () => {
     for (let i = 0; i < 2 + next(5); i++) {
       const isScene = next(4) < 1 && name.length < 3;
-      const layer = isScene ? scene(next, name + i) : clip({ name: name + i, type: "image" });
+      const layer = isScene ? scene(next, name + i, linked) : clip({ name: name + i, type: "image" });
       const start = next(3) < 1 ? 0 : frameIn(next, 0, 8);
       const others = App.project.layers.filter((one) => one !== layer);
       Object.assign(layer, { start, dur: frameIn(next, 0.4, END - start), srcOffset: isScene ? 1 : 0 });
+      if (!linked) continue;
       if (next(4) < 1 && others.length) layer.parent = others[Math.floor(next(others.length))]!.id;
       if (next(4) < 1) Project.split(layer, frameIn(next, start, Project.layerEnd(layer)));
     }
@@ -92,10 +93,61 @@ test("however a scene is cut and its cuts are moved, the film stays the same", (
   for (let seed = 1; seed <= 100; seed++) {
     const next = numbers(seed);
     Project.newProject();
-    scene(next, "S");
+    scene(next, "S", true);
     App.edit("Hàng", () => App.Tracks.normalizeAll());
     const before = film();
     for (let i = 0; i < 6; i++) App.edit("Cắt", () => editCuts(next));
     expect(film(), `seed ${seed}`).toEqual(before);
+  }
+});
+
+/** Returns the names of all pictures that are seen at a time, at any depth, with the times in their sources. */
+const pictures = (layers: readonly Layer[], t: number): string[] =>
+  layers
+    .filter((layer) => layer.start <= t && t < Project.layerEnd(layer))
+    .flatMap((layer) => {
+      const inner = compIn(layer);
+      return inner
+        ? pictures(inner.layers, timeInside([layer], t))
+        : `${layer.name} ${(layer.srcOffset + t - layer.start).toFixed(2)}`;
+    });
+
+const TIMES = Array.from({ length: END * 10 - 1 }, (_, i) => timeOfFrame(3 * i) + 1e-3);
+
+/**
+ * Groups random layers in a part of the scene, or deletes one. Adds the name of the deleted one to that of the part,
+ * from which later parts get it.
+ */
+function editPart(next: Numbers): void {
+  const part = parts()[Math.floor(next(parts().length))]!;
+  const scenes = [compIn(part)!, ...compIn(part)!.layers.flatMap((layer) => compIn(layer) ?? [])];
+  Project.withComp(scenes[Math.floor(next(scenes.length))]!.comp.id, () => {
+    const chosen = App.project.layers.filter(() => next(2) < 1);
+    if (next(2) < 1) Project.precompose(chosen, "Nhóm");
+    else if (chosen[0] && chosen[0].name !== "Nhóm") {
+      part.name += ` ${chosen[0].name}`;
+      Project.removeLayers([chosen[0].id]);
+    }
+  });
+}
+
+test("when cuts are moved, what was deleted in a part stays away there, and all else is seen as before", () => {
+  for (let seed = 1; seed <= 200; seed++) {
+    const next = numbers(seed);
+    Project.newProject();
+    scene(next, "S", false);
+    App.edit("Hàng", () => App.Tracks.normalizeAll());
+    const before = TIMES.map((t) => pictures(App.project.layers, t));
+    for (let i = 0; i < 10; i++) App.edit("Sửa", () => (next(2) < 1 ? editCuts : editPart)(next));
+    const expected = TIMES.map((t, i) => {
+      const [, ...deleted] = parts()
+        .findLast(({ start }) => start <= t)!
+        .name.split(" ");
+      return before[i]!.filter((name) => !deleted.some((one) => name.startsWith(one))).sort();
+    });
+    expect(
+      TIMES.map((t) => pictures(App.project.layers, t).sort()),
+      `seed ${seed}`,
+    ).toEqual(expected);
   }
 });

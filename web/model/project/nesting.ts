@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { UI } from "../../ui/api";
-import { unknownLayersIn } from "../comp";
+import { isHidden, unknownLayersIn } from "../comp";
 import { Project, type ProjectApi } from "./api";
 
 declare module "../../core/defs" {
@@ -34,21 +34,31 @@ function hostedBy(compId: string): string[] {
   return layers.map(hostedComp).filter((id) => id !== null);
 }
 
+/** Adds everything to the set that is reached from its members. */
+function addReached(
+  ids: Set<string>,
+  next: (id: string) => readonly (string | null | undefined)[],
+): Set<string> {
+  for (const id of ids) for (const one of next(id)) if (one) ids.add(one);
+  return ids;
+}
+
+/** Returns these compositions and all that are nested in them. */
+export const compsWithin = (ids: readonly string[]): Set<string> => addReached(new Set(ids), hostedBy);
+
 /**
- * Returns the ids of all compositions that must be saved. The pictures of a switch layer (a layer that shows one of
- * several pictures, such as mouth shapes) are in a hidden composition (`swOf`). Hidden compositions are only saved if
- * a layer still uses them.
+ * Returns the ids of all compositions that must be saved. Hidden compositions contain the pictures of a switch layer (a
+ * layer that shows one of several pictures, such as mouth shapes), or what a cut has taken from another composition.
+ * They are only saved if they are still needed.
  */
 export function compsInReach(): Set<string> {
   const { rootId, openId } = App.project;
-  const listed = Project.allComps().filter(({ comp }) => !comp.swOf);
-  const reached = new Set([rootId, openId, ...listed.map(({ id }) => id)]);
-  for (const id of reached) {
-    const data = Project.getCompData(id);
-    const unknownLayerComps = data ? unknownLayersIn(data.comp).map(({ data }) => data.compId) : [];
-    for (const next of [...hostedBy(id), ...unknownLayerComps]) if (next) reached.add(next);
-  }
-  return reached;
+  const listed = Project.allComps().filter(({ comp }) => !isHidden(comp));
+  return addReached(new Set([rootId, openId, ...listed.map(({ id }) => id)]), (id) => {
+    const comp = Project.getCompData(id)?.comp;
+    const unknownLayerComps = comp ? unknownLayersIn(comp).map(({ data }) => data.compId) : [];
+    return [...hostedBy(id), ...unknownLayerComps, comp?.cut?.whole];
+  });
 }
 
 /** Whether the composition may be added to the open one. If it would then contain itself, the user is told. */

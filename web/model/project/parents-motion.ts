@@ -118,9 +118,10 @@ function spanOf(layer: Layer): [start: number, end: number] {
     return parentLayer && isPiece(parentLayer, layer);
   });
   const clips = hasChildren ? layers : [layer];
+  // A layer that was shortened together with its composition may become as long as before.
   return [
-    Math.min(...clips.map(({ start }) => start)),
-    Math.max(...clips.map(({ start, dur }) => start + dur)),
+    Math.min(...clips.map(({ start, uncut }) => Math.min(start, uncut?.start ?? start))),
+    Math.max(...clips.map(({ start, dur, uncut }) => Math.max(start + dur, uncut?.end ?? 0))),
   ];
 }
 

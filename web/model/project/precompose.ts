@@ -10,7 +10,7 @@ import { insertAt } from "./copies";
 import { isCharacterOpen } from "./figure-parts";
 import { changedStructure } from "./layers";
 import { leaveCarriers, rememberPlaces } from "./leaving";
-
+import { makeWholeInside } from "./regrow";
 import { offsetAt } from "./timing";
 
 const MIN_DURATION = 0.5;
@@ -130,6 +130,7 @@ export const precomposing = {
     const [top] = moved;
     if (!top) return null;
     const isFigure = isCharacterOpen();
+    makeWholeInside(moved);
     cutLinks(new Set(moved));
     const start = Math.min(...moved.map((layer) => layer.start));
     const end = Math.max(...moved.map(Project.layerEnd));

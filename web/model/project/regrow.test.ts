@@ -117,6 +117,33 @@ test("an old ending that was cut off doesn't cover a new one", () => {
   expect(spans(host)).toEqual(["nhà 0+10 from 0", "kết 6+3 from 0"]);
 });
 
+test("a new ending isn't covered by the old one of a scene inside the scene, but what is seen there grows", () => {
+  const host = nest("Hồi", () => {
+    nest("Cảnh", () => {
+      clip({ name: "nhà", dur: 10 });
+      clip({ name: "trời", start: 5, dur: 5 });
+    });
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  inside(host, () => clip({ name: "kết", start: 6, dur: 3 }));
+  dragEdges(host, 0, 10);
+  expect(spans(compOf(host).layers.find(({ name }) => name === "Cảnh")!)).toEqual(["nhà 0+10 from 0"]);
+});
+
+test("parts share the hidden copy from which they take layers back, until one of them is edited", () => {
+  const [, second] = cutScene();
+  const hidden = () => Project.allComps().filter(({ comp }) => comp.hidden);
+  const third = App.edit("Chia", () => Project.split(second, 6))!;
+  expect(hidden()).toHaveLength(1);
+  inside(third, () => remove("cây"));
+  const last = App.edit("Chia", () => Project.split(third, 8))!;
+  expect(hidden()).toHaveLength(2);
+  dragEdges(last, 6, 10);
+  expect(spans(last).sort()).toEqual(["nhà 6+4 from 6", "trời 6+4 from 1"]);
+});
+
 test("what the user deletes or adds before the end of one part doesn't prevent lost layers from coming back", () => {
   const [host, second] = cutScene();
   inside(host, () => remove("cây"));
@@ -142,52 +169,26 @@ test("a clip that was cut inside the scene doesn't come back, not even a piece, 
   expect(spans(host)).toEqual(["trời 0+8 from 0"]);
 });
 
-test("what the next part shows comes along, although something was added behind the cut", () => {
+test("what is grouped in one part lasts as long as before the cut, and the other part stays as it was", () => {
   const [host, second] = cutScene();
-  inside(host, () => clip({ name: "tên", start: 6, dur: 1 }));
-  dragEdges(second, 8, 10);
-  dragEdges(host, 0, 8);
-  expect(spans(host)).toContain("trời 5+5 from 0");
-});
-
-test("what was put into a nested composition in one part stays visible when the cut is moved", () => {
-  const [host, second] = cutScene();
-  const nestOne = (name: string) =>
+  const group = (...names: string[]) =>
     Project.precompose(
-      App.project.layers.filter((layer) => layer.name === name),
-      name,
+      App.project.layers.filter(({ name }) => names.includes(name)),
+      "Nhóm",
     );
-  inside(second, () => nestOne("trời"));
-  inside(host, () => nestOne("cây"));
+  inside(host, () => group("cây", clip({ name: "tên", start: 3, dur: 5 }).name));
+  inside(second, () => group("trời", "cây"));
   dragEdges(second, 6, 10);
-  for (const end of [4.5, 6]) dragEdges(host, 0, end);
+  dragEdges(host, 0, 6);
   expect(spans(host).sort()).toEqual([
-    "cây 0+4 from 0",
-    "cây 4+6 from 4",
+    "Nhóm 0+10 from 0",
     "gà 0+2 from 0",
     "nhà 0+6 from 0",
     "trời 5+5 from 0",
   ]);
-});
-
-test("a nested composition made in one part doesn't double in the other what is there still", () => {
-  const [host, second] = cutScene();
-  inside(second, () => {
-    const layers = App.project.layers.filter(({ name }) => name !== "nhà");
-    Project.precompose([...layers, clip({ name: "tên", start: 4, dur: 6 })], "Nhóm");
-  });
-  dragEdges(second, 6, 10);
-  dragEdges(host, 0, 6);
-  const group = compOf(host).layers.find(({ name }) => name === "Nhóm")!;
-  expect(spans(host).sort()).toEqual([
-    "Nhóm 4+6 from 0",
-    "cây 0+6 from 0",
-    "gà 0+2 from 0",
-    "nhà 0+6 from 0",
-  ]);
-  expect([spans(group), spans(compOf(second).layers.find(({ name }) => name === "Nhóm")!)]).toEqual([
-    ["trời 1+5 from 0"],
-    ["cây 0+6 from 4", "trời 1+5 from 0", "tên 0+6 from 0"],
+  expect(spans(compOf(host).layers.find(({ name }) => name === "Nhóm")!)).toEqual([
+    "cây 0+10 from 0",
+    "tên 3+5 from 0",
   ]);
 });
 
@@ -207,15 +208,15 @@ test("a layer that comes back is still moved by a parent that lay before the par
 });
 
 test("a copy of a cut clip, and one from another project, find again what the cut took", () => {
-  const [host, second] = cutScene();
+  const [host] = cutScene();
   const copy = App.edit("Nhân đôi", () => Project.duplicate(host));
   dragEdges(copy, 0, 6);
   expect(spans(copy)).toContain("trời 5+5 from 0");
   App.History.undo();
-  const ids = [App.project.openId, host.data.compId, second.data.compId];
-  const comps = ids.map((id) => savedComp(Project.getCompData(id)!));
+  const comps = Project.allComps().map((data) => savedComp(data));
   const [scene] = App.edit("Nhập", () => Project.bringIn({ comps })).comps;
-  const alone = App.edit("Nhập", () => Project.bringIn({ comps: [comps[1]!] })).comps[0]!;
+  const part = savedComp(Project.getCompData(host.data.compId)!);
+  const alone = App.edit("Nhập", () => Project.bringIn({ comps: [part] })).comps[0]!;
   dragEdges(clip({ type: "comp", dur: 4, data: { compId: alone.comp.id } }), 0, 6);
   expect(alone.layers.map(({ name }) => name)).toEqual(["nhà", "cây", "gà"]);
   Project.openComp(scene!.comp.id);
@@ -251,20 +252,15 @@ test("what is added to a part of an imported scene stays there", () => {
   ]);
 });
 
-test("what is added to the later part also stays there in files of earlier versions", () => {
+test("parts of a scene that an earlier version has cut show what they have, and let it grow", () => {
   const parts = cutScene();
   const json = Project.toJSON();
-  for (const { comp } of json.comps!) {
-    delete comp.cut?.clip;
-    delete comp.cut?.lost;
-  }
+  for (const { comp } of json.comps!) delete comp.cut?.whole;
   Project.loadJSON(json);
   const [host, second] = parts.map(({ id }) => App.getLayer(id)!) as [Layer, Layer];
-  inside(host, () => remove("cây"));
-  inside(second, () => clip({ name: "tên", start: 4, dur: 6 }));
   dragEdges(second, 6, 10);
   dragEdges(host, 0, 6);
-  expect(spans(host).sort()).toEqual(["gà 0+2 from 0", "nhà 0+6 from 0", "trời 5+5 from 0"]);
+  expect(spans(host).sort()).toEqual(["cây 0+6 from 0", "gà 0+2 from 0", "nhà 0+6 from 0"]);
 });
 
 test("clips of a document whose notes of cuts are damaged can still be cut and drawn out", () => {
@@ -272,7 +268,7 @@ test("clips of a document whose notes of cuts are damaged can still be cut and d
   const json = Project.toJSON();
   const [first, second] = parts.map(({ data }) => json.comps!.find(({ comp }) => comp.id === data.compId)!);
   Object.assign(first!.comp, { cut: null });
-  Object.assign(second!.comp.cut!, { to: "x", lost: 5 });
+  Object.assign(second!.comp.cut!, { to: "x", whole: 5 });
   for (const { uncut } of second!.layers!) if (uncut) Object.assign(uncut, { fadeIn: "x" });
   Project.loadJSON(json);
   const [host, later] = parts.map(({ id }) => App.getLayer(id)!) as [Layer, Layer];
@@ -282,7 +278,7 @@ test("clips of a document whose notes of cuts are damaged can still be cut and d
   expect(compOf(later).layers.map(({ name, fadeIn }) => [name, fadeIn])).toContainEqual(["nhà", 0]);
 });
 
-test("layers that come back are on their old rows, with new parents, and independent of the other part", () => {
+test("layers that come back are on their old rows, and independent of the other part", () => {
   const host = nest("Cảnh", () => {
     for (const start of [0, 4, 6]) clip({ name: `nét ${start}`, start, dur: start ? 2 : 4, row: "R1" });
     Object.assign(
@@ -305,24 +301,9 @@ test("layers that come back are on their old rows, with new parents, and indepen
     "nét 4",
     "nét 6",
   ]);
-  expect(named("Trong").parent).toBe(named("trục").id);
+  expect(named("Trong").parent).toBeFalsy();
   expect(spans(named("Trong"))).toEqual(["a 0+5 from 0"]);
   expect(named("Trong").data.compId).not.toBe(named("Trong", compOf(second).layers).data.compId);
-});
-
-test("of several parts, the one whose time is taken over tells what was there", () => {
-  const [host, second] = cutScene();
-  dragEdges(host, 0, 1);
-  dragEdges(second, 1, 10);
-  const third = App.edit("Chia", () => Project.split(second, 6))!;
-  inside(second, () => {
-    App.project.layers.find(({ name }) => name === "gà")!.name = "vịt";
-  });
-  for (const cut of [3, 1.5]) {
-    dragEdges(second, 1, cut);
-    dragEdges(third, cut, 10);
-  }
-  expect(spans(third)).toContain("vịt 0+2 from 0");
 });
 
 test("a clip whose first piece comes back keeps its place in the stack", () => {

@@ -1,44 +1,176 @@
+/**
+ * When a clip is cut that shows a composition, each part of the clip gets a composition of its own, which lacks what
+ * lies on the other side of the cut. If the user makes a part longer again, for example by moving the cut, its
+ * composition gets this back from a hidden copy that was made before the cut.
+ */
+
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { commitWorks } from "../history/api";
 import { Inplace } from "../inplace/api";
+import { isVisual } from "../layer";
 import { isCounterpart } from "../pieces";
+import type { RefMaps } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project } from "./api";
-import { bringOver, compsIn, compsOfOtherParts } from "./bring-over";
-import { beginsAtCut, endsAtCut, growEnd, growStart, limitsOf, TOLERANCE } from "./cut-comps";
+import {
+  beginsAtCut,
+  counterpartIn,
+  endsAtCut,
+  growEnd,
+  growStart,
+  limitsOf,
+  makeWhole,
+  neededIn,
+  type Span,
+  TOLERANCE,
+} from "./cut-comps";
+import { rememberPlaces } from "./leaving";
+import { compsWithin, hostedComp } from "./nesting";
 import { ceilToFrame, floorToFrame } from "./timing";
 import { compIn, timeInside } from "./within";
 
+/** On which sides of a composition the layers come back that cuts have taken. */
+interface Sides {
+  earlier: boolean;
+  later: boolean;
+}
+
 /**
- * When a clip is cut, the composition that it shows is cut too. If the user then makes the clip longer again, for
- * example by moving the cut, the layers that were shortened in the composition grow with it. `othersOf` returns the
- * compositions of the clip's other parts, from which lost layers are copied.
+ * Whether the layer corresponds to `original`, which is in another copy of its composition, or contains such a layer
+ * because the user has grouped some.
  */
-function regrow(clip: Layer, othersOf: (data: CompData, isLater: boolean) => readonly CompData[]): void {
-  const data = compIn(clip);
-  const cut = data?.comp.cut;
-  if (!cut) return;
+const standsFor = (layer: Layer, original: Layer): boolean =>
+  isCounterpart(layer, original) ||
+  [...compsWithin([hostedComp(layer) ?? ""])].some((id) =>
+    Project.getCompData(id)?.layers.some((inside) => isCounterpart(inside, original)),
+  );
+
+/**
+ * The user may have made something new in place of what a cut has taken, such as another ending. Nothing comes back on
+ * this side then. Sounds don't count.
+ */
+function sidesWithoutNew({ comp, layers }: CompData, whole: CompData, sides: Sides): Sides {
+  const { from, to } = limitsOf(comp);
+  const isNew = (layer: Layer) =>
+    isVisual(layer) && !whole.layers.some((original) => standsFor(layer, original));
+  return {
+    earlier: sides.earlier && !layers.some((one) => Project.layerEnd(one) < from + TOLERANCE && isNew(one)),
+    later: sides.later && !layers.some((one) => one.start > to - TOLERANCE && isNew(one)),
+  };
+}
+
+/** Puts a layer that comes back on its old timeline row, and under the layer that was above it. */
+function insert(copy: Layer, original: Layer, { comp, layers }: CompData, whole: CompData): void {
+  copy.row = original.row;
+  const beside = layers.findIndex(({ row }) => row && row === copy.row);
+  const meta = whole.comp.rows?.[copy.row ?? ""];
+  if (meta && beside < 0) comp.rows = { ...comp.rows, [copy.row!]: util.clone(meta) };
+  const placeUnder = (above: Layer) => layers.findLastIndex((layer) => standsFor(layer, above)) + 1;
+  const above = whole.layers.slice(0, whole.layers.indexOf(original)).findLast(placeUnder);
+  layers.splice(beside < 0 ? (above ? placeUnder(above) : 0) : beside, 0, copy);
+}
+
+/**
+ * If the user has deleted the parent of a layer that comes back, the layer loses this parent. Moves it to where it was
+ * visible.
+ */
+function placeOrphans(
+  copies: readonly Layer[],
+  originals: readonly Layer[],
+  data: CompData,
+  whole: CompData,
+): void {
+  const isOrphan = (copy: Layer, i: number) => !copy.parent && originals[i]!.parent;
+  const orphans = copies.filter(isOrphan);
+  if (!orphans.length) return;
+  const old = originals.filter((_, i) => isOrphan(copies[i]!, i));
+  const settlers = Project.withComp(whole.comp.id, () => rememberPlaces(old));
+  Project.withComp(data.comp.id, () => {
+    for (const [i, copy] of orphans.entries()) settlers[i]!(copy);
+  });
+}
+
+/**
+ * Copies the layers from `whole` to the composition that are needed between the times `now`, but weren't needed between
+ * the times `before`.
+ */
+function bringBack(data: CompData, whole: CompData, before: Span, now: Span): void {
+  const { layers } = data;
+  const known = neededIn(whole.layers, before);
+  const needed = neededIn(whole.layers, now);
+  // If the user has deleted a piece of a clip that was cut in the composition, the other pieces stay away too.
+  const isDeleted = (layer: Layer) =>
+    [...known].some((one) => isCounterpart(one, layer)) && !layers.some((one) => standsFor(one, layer));
+  const originals = whole.layers.filter(
+    (layer) => needed.has(layer) && !known.has(layer) && !isDeleted(layer),
+  );
+  if (!originals.length) return;
+  const counterpartOf = (id: string) => {
+    const original = whole.layers.find((one) => one.id === id);
+    return original && counterpartIn(layers, original);
+  };
+  // References to missing layers only stay if they may lead to other compositions.
+  const layer: RefMaps["layer"] = (id, ifUncopied) =>
+    counterpartOf(id)?.id ?? (ifUncopied && ifUncopied !== "together" ? id : null);
+  const comps = [...compsWithin(originals.flatMap((one) => hostedComp(one) ?? []))];
+  const hidden = data.comp.hidden;
+  const copies = Project.copyLayers(originals, { piece: true, comps, hidden, outside: { layer } });
+  for (const [i, copy] of copies.entries()) {
+    const original = originals[i]!;
+    // Parts of a clip that was cut inside the composition belong together again.
+    const piece = counterpartIn(layers, original);
+    if (piece?.pieceOf) copy.pieceOf = piece.pieceOf;
+    makeWhole(copy, whole.comp);
+    insert(copy, original, data, whole);
+  }
+  placeOrphans(copies, originals, data, whole);
+}
+
+/** Lets a composition that was cut show everything between these times again. */
+function regrow(data: CompData, { from, to }: Span, sides: Sides): void {
   const { comp, layers } = data;
-  const from = floorToFrame(timeInside([clip], clip.start), comp.fps);
-  const to = ceilToFrame(timeInside([clip], Project.layerEnd(clip)), comp.fps);
-  const limits = limitsOf(comp);
-  const [isLater, isEarlier] = [to > limits.to + TOLERANCE, from < limits.from - TOLERANCE];
-  if (!isLater && !isEarlier) return;
+  const before = limitsOf(comp);
+  const [isLater, isEarlier] = [to > before.to + TOLERANCE, from < before.from - TOLERANCE];
+  if (!comp.cut || (!isLater && !isEarlier)) return;
   if (isLater) for (const layer of layers) if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, to);
   if (isEarlier) for (const layer of layers) if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
-  const others = othersOf(data, isLater);
-  if (isLater) bringOver(data, others, { from: limits.to, to, isLater });
-  if (isEarlier) bringOver(data, others, { from, to: limits.from, isLater: false });
-  Object.assign(cut, isLater && { to }, isEarlier && { from });
-  const allLayers = [data, ...others].flatMap((one) => one.layers);
-  for (const layer of layers)
-    regrow(layer, () => compsIn(allLayers.filter((other) => isCounterpart(layer, other))));
+  const whole = Project.getCompData(comp.cut.whole);
+  const returning = whole ? sidesWithoutNew(data, whole, sides) : sides;
+  Object.assign(comp.cut, isLater && { to }, isEarlier && { from });
+  if (whole) {
+    // The composition may have been cut before, so its copy may lack something too.
+    regrow(whole, { from, to }, sides);
+    const now = limitsOf(comp);
+    bringBack(data, whole, before, {
+      from: returning.earlier ? now.from : before.from,
+      to: returning.later ? now.to : before.to,
+    });
+  }
+  for (const layer of layers) regrowInside(layer, returning);
   Tracks.normalize(layers, comp);
 }
 
-function regrowAll(clips: readonly Layer[]): void {
-  for (const clip of clips) regrow(clip, (data, isLater) => compsOfOtherParts(clip, data, isLater));
+/** Lets the composition that the clip shows grow if the clip is longer than it. */
+export function regrowInside(clip: Layer, sides: Sides = { earlier: true, later: true }): void {
+  const data = compIn(clip);
+  if (!data?.comp.cut) return;
+  const { fps } = data.comp;
+  const from = floorToFrame(timeInside([clip], clip.start), fps);
+  const to = ceilToFrame(timeInside([clip], Project.layerEnd(clip)), fps);
+  regrow(data, { from, to }, sides);
+}
+
+/**
+ * Call this before layers of the open composition are replaced by another layer, such as a nested composition. Gives
+ * them back what cuts have taken, because the new layer won't grow when a cut is moved.
+ */
+export function makeWholeInside(layers: readonly Layer[]): void {
+  for (const layer of layers) {
+    makeWhole(layer, App.project.comp);
+    regrowInside(layer);
+  }
 }
 
 commitWorks.add({
@@ -48,7 +180,7 @@ commitWorks.add({
     // Editing a nested composition in place may lengthen the clips through which it is seen.
     const { st } = Inplace;
     for (const { layer, compId } of (st && Inplace.resolve(st.hostId, st.chain)?.links) ?? [])
-      Project.withComp(compId, () => regrowAll([layer]));
-    regrowAll(App.project.layers);
+      Project.withComp(compId, () => regrowInside(layer));
+    for (const clip of App.project.layers) regrowInside(clip);
   },
 });

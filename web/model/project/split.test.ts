@@ -9,7 +9,8 @@ import { timeInside } from "./within";
 
 beforeEach(() => Project.newProject());
 
-const names = () => [...App.project.comps.values()].map(({ comp }) => comp.name).join();
+const names = () =>
+  [...App.project.comps.values()].flatMap(({ comp }) => (comp.hidden ? [] : comp.name)).join();
 
 test("each part of a nested clip has a composition of its own with its side of the cut; one undo restores it", () => {
   const host = nest("Cảnh", () => {

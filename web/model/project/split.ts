@@ -6,17 +6,22 @@ import { passRefsOn, remapRefs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SplitOptions } from "./api";
 import { insertAt } from "./copies";
-import { cutEnd, cutStart, deleteUnneeded, rememberCut } from "./cut-comps";
+import {
+  counterpartIn,
+  cutEnd,
+  cutStart,
+  EPS,
+  isSeen,
+  keepWhole,
+  limitsOf,
+  makeWhole,
+  neededIn,
+  type Span,
+} from "./cut-comps";
 import { changedStructure } from "./layers";
 import { hostedComp } from "./nesting";
 import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
-import { timeInside } from "./within";
-
-/**
- * When a composition is cut at a time, a layer that reaches across this time by less than this many seconds isn't
- * cut.
- */
-const EPS = 1e-6;
+import { compIn, timeInside } from "./within";
 
 /**
  * Changes the clip's start and end to the frames `from` and `to`. Each remaining frame shows the same picture of the
@@ -100,39 +105,56 @@ function ownCompWithReferences(layer: Layer): CompData | null {
 }
 
 /**
+ * Deletes all layers that aren't needed between the `limits`. `whole` contains the composition as it was before the
+ * cut.
+ */
+function keepBetween(data: CompData, limits: Partial<Span>, whole: CompData | null): void {
+  const { comp } = data;
+  const span = { ...limitsOf(comp), ...limits };
+  const needed = neededIn(data.layers, span);
+  for (const layer of data.layers) {
+    if (!needed.has(layer)) Project._pauseLayer(layer);
+    // Layers that are only kept for others get back what earlier cuts took from them. Otherwise they would be
+    // too short when the composition grows again.
+    else if (!isSeen(layer, span)) makeWhole(layer, comp);
+  }
+  data.layers = data.layers.filter((layer) => needed.has(layer));
+  comp.cut = { duration: comp.duration, ...comp.cut, ...limits, whole: whole?.comp.id, edited: undefined };
+}
+
+/** Returns the composition that the layer shows in the copy `whole` of its composition. */
+function wholeInside(layer: Layer, whole: CompData | null): CompData | null {
+  const same = whole && counterpartIn(whole.layers, layer);
+  return same ? compIn(same) : null;
+}
+
+/**
  * Shortens a composition to the part before the time `cut`. Layers and nested compositions that last longer are
  * shortened too. If the cut is inside a frame (because of another frame rate), that frame stays visible.
  */
-function keepBeforeCut(data: CompData | null, cut: number, pieceOf: string): void {
+function keepBeforeCut(data: CompData | null, cut: number, whole: CompData | null): void {
   if (!data) return;
   const end = ceilToFrame(cut, data.comp.fps);
-  const kept = data.layers.filter(({ start }) => start < cut - EPS);
-  const before = data.layers;
-  deleteUnneeded(data, kept);
-  for (const layer of kept) {
-    if (Project.layerEnd(layer) <= end + EPS) continue;
-    keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], end), pieceOf);
+  for (const layer of data.layers) {
+    if (layer.start >= end - EPS || Project.layerEnd(layer) <= end + EPS) continue;
+    keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], end), wholeInside(layer, whole));
     cutEnd(layer, data.comp, end);
   }
-  rememberCut(data, { to: end }, pieceOf, before);
+  keepBetween(data, { to: end }, whole);
 }
 
 /**
  * Deletes everything before the time `cut` from a composition. The remaining parts of the layers keep their times.
  */
-function keepAfterCut(data: CompData | null, cut: number, pieceOf: string): void {
+function keepAfterCut(data: CompData | null, cut: number, whole: CompData | null): void {
   if (!data) return;
-  const { fps } = data.comp;
-  const start = floorToFrame(cut, fps);
-  const kept = data.layers.filter((layer) => Project.layerEnd(layer) > cut + EPS);
-  const before = data.layers;
-  deleteUnneeded(data, kept);
-  for (const layer of kept) {
-    if (layer.start >= start - EPS) continue;
-    keepAfterCut(ownComp(layer), timeInside([layer], start), pieceOf);
+  const start = floorToFrame(cut, data.comp.fps);
+  for (const layer of data.layers) {
+    if (layer.start >= start - EPS || Project.layerEnd(layer) <= start + EPS) continue;
+    keepAfterCut(ownComp(layer), timeInside([layer], start), wholeInside(layer, whole));
     cutStart(layer, data.comp, start);
   }
-  rememberCut(data, { from: start }, pieceOf, before);
+  keepBetween(data, { from: start }, whole);
 }
 
 export const splitting = {
@@ -142,6 +164,8 @@ export const splitting = {
     const to = util.frameOf(Project.layerEnd(layer));
     if (cut <= from || cut >= to) return null;
     const inner = options.shallow ? null : cutInside(layer);
+    const shown = Project.getCompData(inner);
+    const whole = shown && keepWhole(shown, timeInside([layer], util.timeOfFrame(cut)));
     const [second] = Project.copyLayers([layer], { comps: inner ? [inner] : [], piece: true }) as [Layer];
     setFrames(second, cut, to);
     setFrames(layer, from, cut);
@@ -151,8 +175,8 @@ export const splitting = {
     insertAt(layer, second);
     markPieces(layer, second);
     if (inner) {
-      keepAfterCut(Project.getCompData(second.data.compId), second.srcOffset, layer.pieceOf!);
-      keepBeforeCut(ownCompWithReferences(layer), second.srcOffset, layer.pieceOf!);
+      keepAfterCut(Project.getCompData(second.data.compId), second.srcOffset, whole);
+      keepBeforeCut(ownCompWithReferences(layer), second.srcOffset, whole);
       App.emit("comps:changed");
     }
     if (options.newRow) Tracks.moveToNewRow([second], layer.row ?? null);

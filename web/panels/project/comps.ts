@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
 import { commands } from "../../core/registry";
 import { util } from "../../core/util";
+import { isHidden } from "../../model/comp";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
 import { pickEntry } from "../../shell/commands/list-entry";
@@ -87,9 +88,7 @@ export function refreshFacts(list: HTMLElement): void {
 }
 
 export function compList({ rows }: ListState): HTMLElement[] {
-  // Hidden compositions contain the pictures of switch layers (layers that show one of several pictures, such as
-  // mouth shapes). Users edit them from the timeline, so leave them out.
-  const listed = Project.allComps().filter(({ comp }) => !comp.swOf);
+  const listed = Project.allComps().filter(({ comp }) => !isHidden(comp));
   const uses = countUses();
   const create = () => void App.runCommand("comp.new");
   const head = h(

@@ -33,6 +33,11 @@ export interface TakenPicture {
    * URL).
    */
   file: Promise<Blob | null>;
+  /**
+   * Makes the document refer to another file of the package, which contains the same picture. Only for layers of hidden
+   * compositions.
+   */
+  useFile?(name: string): void;
 }
 
 /**
@@ -62,9 +67,11 @@ export function withReference(layer: SavedLayer): SavedLayer {
 
 /** Replaces each drawing's picture in the document by a reference, and returns the pictures. */
 export function takePictures(json: SavedLayers): TakenPicture[] {
+  const hidden = new Set(savedLayers({ comps: json.comps?.filter(({ comp }) => comp.hidden) }));
   const usedNames = new Set<string>();
   const taken: TakenPicture[] = [];
-  for (const { id, data } of savedLayers(json)) {
+  for (const layer of savedLayers(json)) {
+    const { id, data } = layer;
     const picture = pictureOf(data.png);
     if (!picture) continue;
     let name = nameFor(id);
@@ -76,7 +83,10 @@ export function takePictures(json: SavedLayers): TakenPicture[] {
       data.png = picture.toJSON();
       return null;
     });
-    taken.push({ name, file });
+    const useFile = (other: string) => {
+      data.png = ASSET + other;
+    };
+    taken.push(hidden.has(layer) ? { name, file, useFile } : { name, file });
   }
   return taken;
 }
@@ -94,6 +104,27 @@ export async function signatureOf(file: Blob): Promise<string> {
   const signature = `${file.size}:${end.join(".")}`;
   signatures.set(file, signature);
   return signature;
+}
+
+/**
+ * Returns the pictures' files. A hidden composition is a copy, so most of its drawings can use the files of others. Call
+ * this before the document is written, because it changes the references there.
+ */
+export async function filesToWrite(
+  pictures: readonly TakenPicture[],
+): Promise<{ name: string; blob: Blob; signature: string }[]> {
+  const names = new Map<string, string>();
+  const files = [];
+  for (const { name, file, useFile } of pictures) {
+    const blob = await file;
+    if (!blob) continue;
+    const signature = await signatureOf(blob);
+    const same = names.get(signature);
+    if (same && useFile) useFile(same);
+    else files.push({ name, blob, signature });
+    names.set(signature, same ?? name);
+  }
+  return files;
 }
 
 /**

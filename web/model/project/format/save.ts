@@ -107,7 +107,8 @@ export function sharedJSON(media: MediaMeta[]): ProjectJSON {
  * copies layers that have changed since.
  */
 export function* sharedLayers(): Iterable<{ compId: string; layer: SavedLayer }> {
-  for (const { comp, layers } of [...App.project.comps.values()])
+  // Hidden copies don't change, so the texts of the last save are still valid.
+  for (const { comp, layers } of [...App.project.comps.values()].filter(({ comp }) => !comp.hidden))
     for (const layer of [...layers]) yield { compId: comp.id, layer: sharedCopy(layer, comp) };
 }
 

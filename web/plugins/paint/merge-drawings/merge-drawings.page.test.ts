@@ -96,6 +96,13 @@ test("hidden drawings and those of another time are painted as well, without the
   expect([colour(15, 12), colour(15, 27), colour(45, 2)]).toEqual(["0,255,0,255", "255,0,0,255", "0,0,0,0"]);
 });
 
+test("drawings that a cut has shortened with their scene become one that lasts as long as before", () => {
+  const scene = Project.precompose([drawing("#ff0000"), drawing("#0000ff")])!;
+  App.edit("Chia", () => Project.split(scene, 1));
+  const merge = () => DrawingMerge.merge([...App.project.layers]);
+  expect(Project.withComp(scene.data.compId!, merge)).toMatchObject({ start: 0, dur: 3 });
+});
+
 test("one drawing, or one that is still loading, can't be merged", () => {
   const [a, b] = [drawing("#fff"), drawing("#fff")];
   b.rt.loading = Promise.resolve();

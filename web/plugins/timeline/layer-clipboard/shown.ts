@@ -24,19 +24,21 @@ const layersOf = ({ comp, layers }: CompData): Layer[] => [...layers, ...unknown
 export const shownCompId = (layer: Layer): string | null | undefined =>
   App.layerType(layer) ? hostedComp(layer) : layer.data.compId;
 
-/** Returns the compositions that the layers show, including nested ones. `get` returns null to skip a composition. */
-export function compsShown<T extends { layers: readonly object[] }>(
+/**
+ * Returns the compositions that the layers show, including nested ones, and the hidden copies that are needed to make
+ * cut ones whole again. `get` returns null to skip a composition.
+ */
+export function compsShown<T extends Pick<SavedComp, "comp"> & { layers: readonly object[] }>(
   layers: readonly Layer[],
   get: (id: string) => T | null | undefined,
 ): Map<string, T> {
   const found = new Map<string, T>();
-  const remainingLayers = [...layers];
-  for (const layer of remainingLayers) {
-    const id = shownCompId(layer);
+  const ids = layers.map(shownCompId);
+  for (const id of ids) {
     const data = id && !found.has(id) && get(id);
     if (!id || !data) continue;
     found.set(id, data);
-    remainingLayers.push(...(data.layers as Layer[]));
+    ids.push(...(data.layers as Layer[]).map(shownCompId), data.comp.cut?.whole);
   }
   return found;
 }
@@ -67,7 +69,7 @@ export function copyComps(all: Iterable<CompData>): Pick<ShownByLayers, "comps" 
 export function shownBy(layers: readonly Layer[]): ShownByLayers {
   const get = (id: string) => {
     const data = Project.getCompData(id);
-    return data && { data, layers: layersOf(data) };
+    return data && { data, comp: data.comp, layers: layersOf(data) };
   };
   const inside = [...compsShown(layers, get).values()];
   const usedMediaIds = namedByAny([...layers, ...inside.flatMap(({ layers }) => layers)], "media");

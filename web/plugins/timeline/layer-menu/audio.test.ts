@@ -34,3 +34,15 @@ test("whoever takes the sound out of a reversed film learns why it is silent", (
   expect([sound!.reverse, film.muted]).toEqual([true, true]);
   expect(toast).toHaveBeenLastCalledWith(expect.stringContaining("Phát ngược"), "warn");
 });
+
+test("the sound of a film in a cut scene grows again with the film when the cut is moved", () => {
+  selectFilm(true);
+  const host = App.edit("Gộp", () => Project.precompose([...App.project.layers]))!;
+  App.edit("Chia", () => Project.split(host, 1));
+  Project.withComp(host.data.compId!, () => {
+    App.setSelection(App.project.layers.map(({ id }) => id));
+    extractSelected();
+  });
+  App.edit("Kéo", () => Object.assign(host, { dur: 2 }));
+  expect(Project.getCompData(host.data.compId)!.layers.map(({ dur }) => dur)).toEqual([2, 2]);
+});

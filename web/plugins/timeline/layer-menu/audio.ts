@@ -33,6 +33,7 @@ export function extractFromLayer(layer: Layer): Layer | null {
   if (layer.reverse) sound.reverse = true;
   if (layer.fadeIn) sound.fadeIn = layer.fadeIn;
   if (layer.fadeOut) sound.fadeOut = layer.fadeOut;
+  if (layer.uncut) sound.uncut = { ...layer.uncut };
   layer.muted = true;
   return sound;
 }
