@@ -1,5 +1,5 @@
 import { App } from "../../core/app";
-import type { MediaItem } from "../../core/records";
+import type { CompData, MediaItem } from "../../core/records";
 import { isSameName } from "../../core/text";
 import { type CompItem, type MediaMeta, notSaved } from "../../model/media-item";
 import { documentSections, Project } from "../../model/project/api";
@@ -11,13 +11,13 @@ import { inSameContainer, movedFiles } from "./moved";
 
 const COMP = "comp:";
 
-/** Items that the user has removed from the project. Undo may restore clips that use them. */
+/** Items that the user has removed from the project. Clips that use them may come back by an undo or a moved cut. */
 const removedItems = new Map<string, MediaItem>();
 
 export const removedMedia = (): MediaItem[] => [...removedItems.values()];
 
-App.on("project:changed", ({ restored }) => {
-  const back = restored ? [...removedItems.values()].filter(({ id }) => Media.inUse(id)) : [];
+App.on("project:changed", ({ restored, structure }) => {
+  const back = restored || structure ? [...removedItems.values()].filter(({ id }) => Media.inUse(id)) : [];
   for (const item of back) {
     removedItems.delete(item.id);
     if (item.file) item.url = URL.createObjectURL(item.file);
@@ -185,7 +185,9 @@ export const library = {
     if (!App.Formats.isProjectName(group)) return undefined;
     const name = group.replace(/\.[^.]+$/, "");
     const { rootId } = App.project;
-    return Project.allComps().find(({ id, comp }) => id !== rootId && isSameName(comp.name, name))?.id;
+    const isMeant = ({ id, comp }: CompData & { id: string }) =>
+      id !== rootId && !comp.hidden && isSameName(comp.name, name);
+    return Project.allComps().find(isMeant)?.id;
   },
 
   reset() {

@@ -11,7 +11,7 @@ import { commitWorks } from "../history/api";
 import { Inplace } from "../inplace/api";
 import { isVisual } from "../layer";
 import { isCounterpart } from "../pieces";
-import type { RefMaps } from "../refs";
+import { type RefMaps, remapRefs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project } from "./api";
 import {
@@ -61,6 +61,10 @@ function sidesWithoutNew({ comp, layers }: CompData, whole: CompData, sides: Sid
   };
 }
 
+const compsShownBy = (layers: readonly Layer[]): string[] => [
+  ...compsWithin(layers.flatMap((layer) => hostedComp(layer) ?? [])),
+];
+
 /** Puts a layer that comes back on its old timeline row, and under the layer that was above it. */
 function insert(copy: Layer, original: Layer, { comp, layers }: CompData, whole: CompData): void {
   copy.row = original.row;
@@ -93,6 +97,26 @@ function placeOrphans(
 }
 
 /**
+ * Returns the composition that corresponds to the hidden one `id` in the part of a cut clip that contains the
+ * composition `home`.
+ */
+function shownInstead(id: string | null, home: string): CompData | null | undefined {
+  const next = (data: CompData | null | undefined, layer: Layer) => {
+    const same = data && counterpartIn(data.layers, layer);
+    return same && compIn(same);
+  };
+  for (const part of Project.allComps().filter((one) => Project.compUses(one.id, home))) {
+    const wholes = new Set([part.comp.cut?.whole]);
+    for (const whole of wholes) {
+      const path = whole && id && Project.compPath(whole, id);
+      if (path) return path.reduce(next, part);
+      wholes.add(Project.getCompData(whole)?.comp.cut?.whole);
+    }
+  }
+  return null;
+}
+
+/**
  * Copies the layers from `whole` to the composition that are needed between the times `now`, but weren't needed between
  * the times `before`.
  */
@@ -107,16 +131,23 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
     (layer) => needed.has(layer) && !known.has(layer) && !isDeleted(layer),
   );
   if (!originals.length) return;
-  const counterpartOf = (id: string) => {
-    const original = whole.layers.find((one) => one.id === id);
-    return original && counterpartIn(layers, original);
+  const shownComp = (id: string | null) => shownInstead(id, data.comp.id);
+  // References to missing layers only stay if they may lead to other compositions. The user may have replaced a missing
+  // sound by one with the same name.
+  const layer: RefMaps["layer"] = (id, ifUncopied) => {
+    const original = App.findLayer(id);
+    const there = shownComp(Project.compIdOf(id))?.layers ?? [];
+    const isNamesake = ({ type, name }: Layer) => type === original?.type && name === original.name;
+    const own =
+      (original && counterpartIn(there, original)) ??
+      (ifUncopied === "namesake" ? there.find(isNamesake) : undefined);
+    return own?.id ?? (ifUncopied && ifUncopied !== "together" ? id : null);
   };
-  // References to missing layers only stay if they may lead to other compositions.
-  const layer: RefMaps["layer"] = (id, ifUncopied) =>
-    counterpartOf(id)?.id ?? (ifUncopied && ifUncopied !== "together" ? id : null);
-  const comps = [...compsWithin(originals.flatMap((one) => hostedComp(one) ?? []))];
+  const comps = compsShownBy(originals);
   const hidden = data.comp.hidden;
   const copies = Project.copyLayers(originals, { piece: true, comps, hidden, outside: { layer } });
+  const inside = compsShownBy(copies).flatMap((id) => Project.getCompData(id)?.layers ?? []);
+  remapRefs([...copies, ...inside], { comp: (id) => shownComp(id)?.comp.id ?? id });
   for (const [i, copy] of copies.entries()) {
     const original = originals[i]!;
     // Parts of a clip that was cut inside the composition belong together again.

@@ -87,7 +87,7 @@ export const merging = {
         compId: comp.id,
         name: comp.name,
         comp,
-        count: comps.length,
+        count: comps.filter(({ comp }) => !comp.hidden).length,
         cidMap: compIds,
         idMap: layerIds,
       };

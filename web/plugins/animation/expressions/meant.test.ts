@@ -7,6 +7,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
+import { compOf, dragEdges, nest } from "../../../model/project/test-kit";
 import "../../sound/amplitude";
 import "../../timeline/layer-clipboard";
 import { change } from "./edits";
@@ -240,4 +241,32 @@ test("a deleted sound isn't replaced by that of another mouth, but by the next r
   expect(rotationOf(follower)).toBe("Error: Không có lớp biên độ trong bố cục");
   sound(51);
   expect(rotationOf(follower)).toBe(20);
+});
+
+test("what comes back when a cut is moved follows the figure of its own part", () => {
+  const scene = nest("Cảnh", () => {
+    nest("Nam", () => clip({ name: "Đầu", dur: 10 }));
+    enter("comp('Nam').layer('Đầu').rotation", clip({ name: "Bóng", start: 5, dur: 5 }));
+  });
+  edit(() => Project.split(scene, 4));
+  dragEdges(scene, 0, 7);
+  const named = (name: string) => compOf(scene).layers.find((layer) => layer.name === name)!;
+  edit(() => void (compOf(named("Nam")).layers[0]!.rotation = 5));
+  expect(rotationOf(named("Bóng"))).toBe(5);
+});
+
+test("the next recording replaces a sound in a cut scene, not what the cut has kept of the old one", () => {
+  const text = "amplitude('Giọng') * 100";
+  const scene = nest("Cảnh", () => {
+    Object.assign(sound(255), { dur: 3 });
+    enter(text, clip({ name: "Miệng", start: 5, dur: 5 }));
+  });
+  enter(text);
+  edit(() => Project.split(scene, 4));
+  const inside = (work: () => void) => edit(() => Project.withComp(scene.data.compId!, work));
+  inside(() => Project.removeLayers(App.project.layers.map(({ id }) => id)));
+  inside(() => void sound(51));
+  dragEdges(scene, 0, 7);
+  const mouth = compOf(scene).layers.find(({ name }) => name === "Miệng")!;
+  expect([rotationOf(follower), rotationOf(mouth)]).toEqual([20, 20]);
 });

@@ -174,7 +174,8 @@ const entriesOf = ({ comp, layers }: CompData): AmplitudeEntry[] =>
 function list(): Layer[];
 function list(all: true): AmplitudeEntry[];
 function list(all?: true): Layer[] | AmplitudeEntry[] {
-  return all ? Project.allComps().flatMap(entriesOf) : App.project.layers.filter(isAmplitude);
+  const shown = () => Project.allComps().filter(({ comp }) => !comp.hidden);
+  return all ? shown().flatMap(entriesOf) : App.project.layers.filter(isAmplitude);
 }
 
 export const levels = {
