@@ -199,12 +199,16 @@ test.each(clearings.flatMap(([name, clear]) => [0, 1].map((t) => [name, t, clear
   },
 );
 
-test("a brush that goes on to the row's next drawing selects no others, so Delete leaves these", async () => {
+test("after a stroke on the row's next drawing, the bucket still fills the colours of the other selected row", async () => {
   await drawFrames();
   await app.eval(() => window.App.Engine.seek(1));
   await drag([300, 100], [600, 100]);
-  await app.keys("Delete");
-  expect(Object.keys(await ink()).sort()).toEqual(["màu 0", "màu 1", "nét 0"]);
+  const { "màu 1": colours, ...others } = await ink();
+  await app.keys("Shift+G");
+  await app.click(await app.at(600, 500));
+  const { "màu 1": filled, ...rest } = await ink();
+  expect(filled).toBeGreaterThan(colours!);
+  expect(rest).toEqual(others);
 });
 
 test("of several selected drawings, the eraser takes the one that it touches; without paint, there is no step", async () => {
@@ -218,6 +222,12 @@ test("of several selected drawings, the eraser takes the one that it touches; wi
   };
   expect(await changed([890, 500], [930, 500])).toEqual(["nét 0"]);
   expect(await changed([600, 500], [650, 500])).toEqual(["màu 0"]);
+  // The corner of the line is within the square around the eraser, but not within the eraser.
+  expect(await changed([888, 188], [800, 188])).toEqual(["màu 0"]);
+  // Who blends colours up to a line doesn't smear the line.
+  await app.eval(() => window.App.setTool("smudge"));
+  expect(await changed([893, 205], [893, 180])).toEqual(["màu 0"]);
+  await app.keys("e");
   const steps = await app.steps();
   expect(await changed([100, 500], [200, 500])).toEqual([]);
   await app.said("không có nét ở đây");

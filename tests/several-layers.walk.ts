@@ -175,40 +175,64 @@ test.each(["layer.fit", "layer.fill", "layer.center"])(
 test.each([
   ["still", []],
   ["animated", [0, 8]],
-])(
-  "the rotate tool turns all selected pieces of a cut clip that is %s, but no clip that isn't shown",
-  async (_, keys) => {
-    await app.eval((times) => {
-      const { App } = window;
-      const named = (name: string) => App.project.layers.find((layer) => layer.name === name)!;
-      App.edit("Chia", () => {
-        for (const t of times) App.Anim.setKey(named("tay"), "rotation", t, 10 + 3 * t);
-        App.Project.split(named("tay"), 5);
-        Object.assign(named("riêng"), { start: 5, dur: 5, rotation: 10 });
-      });
-      App.Engine.seek(2);
-      App.setSelection(App.project.layers.map(({ id }) => id));
-    }, keys);
-    const rotations = () =>
+])("the rotate tool turns all selected pieces of a cut clip that is %s", async (_, keys) => {
+  await app.eval((times) => {
+    const { App } = window;
+    const named = (name: string) => App.project.layers.find((layer) => layer.name === name)!;
+    App.edit("Chia", () => {
+      for (const t of times) App.Anim.setKey(named("tay"), "rotation", t, 10 + 3 * t);
+      App.Project.split(named("tay"), 5);
+    });
+    App.Engine.seek(2);
+    App.setSelection(App.project.layers.map(({ id }) => id));
+  }, keys);
+  const rotations = () =>
+    app.eval(() => {
+      const { Anim, project } = window.App;
+      const atCut = project.layers.map((one) => [
+        `${one.name} ${one.start}`,
+        Anim.valueRaw(one, "rotation", 5),
+      ]);
+      return Object.fromEntries(atCut) as Record<string, number>;
+    });
+  const before = await rotations();
+  await app.keys("w");
+  await pull([1100, 500], 0, 60);
+  const after = await rotations();
+  const turned = after["tay 0"]!;
+  expect(turned).toBeGreaterThan(before["tay 0"]! + 2);
+  expect(after["tay 5"]).toBe(turned);
+});
+
+const drags = moves.slice(0, 4);
+test.each(drags)(
+  "%s also changes a selected clip that is shown later, without a keyframe",
+  async (_, move) => {
+    const later = () =>
       app.eval(() => {
-        const { Anim, project } = window.App;
-        const atCut = project.layers.map((one) => [
-          `${one.name} ${one.start}`,
-          Anim.valueRaw(one, "rotation", 5),
-        ]);
-        return Object.fromEntries(atCut) as Record<string, number>;
+        const { pos, scale, rotation, keys } = window.App.project.layers.find(
+          ({ name }) => name === "riêng",
+        )!;
+        return { place: [pos, scale, rotation], keys };
       });
-    const before = await rotations();
-    await app.keys("w");
-    await pull([1100, 500], 0, 60);
-    const after = await rotations();
-    const turned = after["tay 0"]!;
-    expect(turned).toBeGreaterThan(before["tay 0"]! + 2);
-    expect(after).toEqual({ ...before, "tay 0": turned, "tay 5": turned });
+    await app.eval(() => {
+      const { App } = window;
+      const layer = App.project.layers.find(({ name }) => name === "riêng")!;
+      App.edit("Dời", () => Object.assign(layer, { start: 5, dur: 5 }));
+      App.state.autoKey = true;
+    });
+    await select(["bàn tay", "tay", "riêng"]);
+    const before = await later();
+    await move();
+    await app.eval(() => {
+      window.App.state.autoKey = false;
+    });
+    const after = await later();
+    expect(after.place).not.toEqual(before.place);
+    expect(after.keys).toEqual(before.keys);
   },
 );
 
-const drags = moves.slice(0, 4);
 test.each(drags)("%s leaves the animation of a selected clip alone that isn't shown", async (_, move) => {
   const animation = () =>
     app.eval(() => window.App.project.layers.find(({ name }) => name === "riêng")!.keys);

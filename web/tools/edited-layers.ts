@@ -2,9 +2,10 @@ import { App } from "../core/app";
 import type { DragBreak, ToolEvent } from "../core/defs";
 import type { ProjectChange } from "../core/events";
 import { type Ordered, OrderedList } from "../core/ordered";
-import type { Layer } from "../core/records";
+import type { Layer, PropValue } from "../core/records";
 import { Renderer } from "../engine/renderer/api";
 import { Anim } from "../model/anim/api";
+import { withoutAutoKey } from "../model/anim/auto-key";
 import type { HistoryTx } from "../model/history/api";
 import { History } from "../model/history/api";
 import { isShown, shownClip } from "../model/moment";
@@ -33,18 +34,24 @@ const animationOf = ({ keys }: Layer, prop: string) =>
   JSON.stringify((keys[prop] ?? []).map(({ t, v }) => [t, v]));
 
 /**
- * Returns the layers whose property `prop` a drag may change. Leaves out clips that would get a keyframe at the playhead
- * although they aren't shown there: this would spoil their animation unseen. A piece of a cut clip stays, if it is
- * animated like the piece that is shown, so that both go on moving as if the clip weren't cut.
+ * Returns the layers whose property `prop` a drag may change. Leaves out animated clips that aren't shown at the
+ * playhead: a keyframe there would spoil their animation unseen. A piece of a cut clip stays, if it is animated like the
+ * piece that is shown, so that both go on moving as if the clip weren't cut.
  */
 export function withoutHiddenKeys(layers: readonly Layer[], prop: string): Layer[] {
   const isSeen = (layer: Layer) => isShown(layer, now());
-  const isStill = (layer: Layer) => !Anim.hasKeys(layer, prop) && !App.state.autoKey;
   const movesAlike = (layer: Layer) => {
     const seen = pieceAt(layer, now());
     return layers.includes(seen) && isSeen(seen) && animationOf(seen, prop) === animationOf(layer, prop);
   };
-  return layers.filter((layer) => isSeen(layer) || isStill(layer) || movesAlike(layer));
+  return layers.filter((layer) => isSeen(layer) || !Anim.hasKeys(layer, prop) || movesAlike(layer));
+}
+
+/** Sets a value during a drag. Only clips that the user sees, and their other pieces, get automatic keyframes. */
+export function setValue(layer: Layer, prop: string, value: PropValue): void {
+  const set = () => Anim.setValue(layer, prop, value, now());
+  if (isShown(pieceAt(layer, now()), now())) set();
+  else withoutAutoKey(set);
 }
 
 /** Returns why a tool can't change the layer now, as a message to the user. */
@@ -58,19 +65,20 @@ function reasonNotToEdit(layer: Layer | null): string {
 }
 
 /**
- * Returns the layers that a tool changes because the user has selected them. `fits` tells whether the tool can
- * change a layer. These are the clips that the user sees at the playhead in place of the selected layers. If such
- * a clip is selected itself, the other selected pieces of the same cut clip follow, unless the tool changes only a
- * `single` layer.
+ * Returns those of the selected layers that a tool changes. `fits` tells whether the tool can change a layer.
+ * The clips that the user sees at the playhead in place of the selected layers come first. If there are any,
+ * and the tool doesn't only change a `single` layer, selected layers that are shown at other times follow,
+ * such as the other drawings of a frame-by-frame animation.
  */
 function chosenLayers(fits: (layer: Layer) => boolean, single: boolean): Layer[] {
   const selected = App.getSelectedLayers();
-  const seen = selected.map((layer) => shownClip(layer)).filter((clip) => clip !== null);
-  const shown = [...new Set(seen)].filter(fits);
-  if (single) return shown;
-  const isMeant = (clip: Layer) => shown.includes(clip) && selected.includes(clip);
-  const pieces = selected.filter((layer) => isMeant(pieceAt(layer, now())) && fits(layer));
-  return [...new Set([...shown, ...pieces])];
+  const clips = new Map(selected.map((layer) => [layer, shownClip(layer)]));
+  const shown = [...clips.values()].filter((clip) => clip !== null).filter(fits);
+  if (single || !shown.length) return [...new Set(shown)];
+  const isReplaced = (clip: Layer | null | undefined) => clip && !clips.has(clip);
+  return [
+    ...new Set([...shown, ...selected.filter((layer) => !isReplaced(clips.get(layer)) && fits(layer))]),
+  ];
 }
 
 interface TargetOptions {

@@ -1,8 +1,7 @@
 import type { Point } from "../core/geometry";
 import type { Layer } from "../core/records";
 import { Renderer } from "../engine/renderer/api";
-import { Anim } from "../model/anim/api";
-import { now, number } from "./edited-layers";
+import { now, number, setValue } from "./edited-layers";
 
 const FULL_TURN = Math.PI * 2;
 
@@ -32,7 +31,7 @@ export function turnAll(items: readonly Turning[], main: Turning, degrees: numbe
     const target = Math.round((main.r0 + main.sign * degrees) / step) * step;
     angle = (target - main.r0) * main.sign;
   }
-  for (const { layer, r0, sign } of items) Anim.setValue(layer, "rotation", r0 + sign * angle, now());
+  for (const { layer, r0, sign } of items) setValue(layer, "rotation", r0 + sign * angle);
   return angle;
 }
 

@@ -233,6 +233,11 @@ App.on("layer:pixels", ({ id }) => {
   if (id === currentEdit?.layer.id) currentEdit.under.forget();
 });
 
+// In another project, the same id may belong to another drawing.
+App.on("project:changed", ({ reset }) => {
+  if (reset) Draw.lastPainted = null;
+});
+
 // End an unfinished brush stroke before another edit begins. The undo step of that edit would otherwise contain half
 // of the stroke.
 commitWorks.add({

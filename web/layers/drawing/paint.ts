@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import { type Bitmap, discard, paintedBox, penOf, settle } from "../../core/bitmap";
-import { type Box, boxAt, union, wholePixels } from "../../core/box";
+import { around, type Box, boxAt, union, wholePixels } from "../../core/box";
+import type { Point } from "../../core/geometry";
 import type { Layer, LayerRuntime } from "../../core/records";
 import { bitmapInMemory, bitmapSize, packedOf, readBitmap } from "../../core/resting";
 import { Engine } from "../../engine/playback/api";
@@ -9,6 +10,7 @@ import { Project } from "../../model/project/api";
 import { Draw, type DrawApi } from "./api";
 import { Part } from "./part";
 import { partOf } from "./rest/pictures";
+import { stripsOf } from "./strips";
 
 /** Cached bounding box of the painted pixels in a bitmap. */
 interface Paint {
@@ -149,10 +151,20 @@ export const paintedOnlyIn = (bitmap: Bitmap, box: Box | null): void =>
  */
 export const paintWithin = (bitmap: Bitmap): Box | null => paintOn(bitmap, false).box;
 
-/** Whether the drawing has painted pixels inside a box of its bitmap. */
-export function hasPaintIn({ rt }: Layer, box: Box): boolean {
+/** Whether the drawing has painted pixels in a circle around a point of its bitmap. */
+export function hasPaintNear({ rt }: Layer, { x, y }: Point, radius: number): boolean {
   const bitmap = readBitmap(rt);
-  return Boolean(bitmap && findPaintBox(bitmap, box));
+  const box = bitmap && wholePixels(around(x, y, radius), bitmap.width, bitmap.height, 0);
+  if (!box) return false;
+  const beside = (at: number, pixel: number) => Math.max(pixel - at, 0, at - pixel - 1);
+  for (const { x: left, y: top, image } of stripsOf(bitmap, box)) {
+    const { data, width } = image;
+    for (let i = 0; 4 * i < data.length; i++) {
+      const [dx, dy] = [beside(x, left + (i % width)), beside(y, top + Math.floor(i / width))];
+      if (data[4 * i + 3] && Math.hypot(dx, dy) < radius) return true;
+    }
+  }
+  return false;
 }
 
 /** Copies the painted part of a bitmap to an empty one of the same size. */

@@ -1,5 +1,4 @@
 import { App } from "../../core/app";
-import { around } from "../../core/box";
 import type { Point } from "../../core/geometry";
 import type { Layer } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
@@ -7,7 +6,7 @@ import { shownClip } from "../../model/moment";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { Draw, type DrawApi, isPaintable, type PaintPress } from "./api";
-import { hasPaintIn } from "./paint";
+import { hasPaintNear } from "./paint";
 
 const active = (layer: Layer) => Renderer.isActive(layer, App.state.time);
 
@@ -66,10 +65,8 @@ function distanceTo(drawing: Layer, at: Point): number {
  */
 function layerAt(layers: readonly Layer[], press: PaintPress): Layer {
   const drawings = layers.filter(({ type }) => type === "drawing");
-  const isTouched = (layer: Layer) => {
-    const { x, y } = Draw.toLocal(layer, press.x, press.y);
-    return hasPaintIn(layer, around(x, y, Draw.sizeFor(layer, press.reach ?? 0.5)));
-  };
+  const isTouched = (layer: Layer) =>
+    hasPaintNear(layer, Draw.toLocal(layer, press.x, press.y), Draw.sizeFor(layer, press.reach ?? 0.5));
   const touched = App.project.layers.find((layer) => drawings.includes(layer) && isTouched(layer));
   if (touched) return touched;
   const distances = drawings.map((drawing) => distanceTo(drawing, press));
@@ -102,10 +99,9 @@ export const target = {
     }
     const layer = usable ?? (otherwise ? otherwise() : createBeside(latestFirst.at(-1)));
     if (!layer) return null;
-    // Select the drawings that are visible now instead of the earlier ones, because the tool goes on with them. A
-    // tool that chooses by the pointer needs all of them, but a brush only paints on one.
-    if (usable && !selected.includes(usable))
-      App.setSelection((at ? latestFirst : [usable]).map(({ id }) => id).reverse());
+    // The tool goes on with the drawings that are visible now, so select them instead of the earlier ones. Keep all of
+    // them selected: after a stroke on the row of lines, the next fill is meant for the row of colours.
+    if (usable && !selected.includes(usable)) App.setSelection(latestFirst.map(({ id }) => id).reverse());
     if (layer.type === "drawing") return isPictureLoaded(layer) ? layer : null;
     if (Draw.convertImage(layer)) return layer;
     return otherwise ? null : create();

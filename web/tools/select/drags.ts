@@ -3,7 +3,6 @@ import type { DragBreak, ToolEvent } from "../../core/defs";
 import { invMat, plus, transformDirection } from "../../core/geometry";
 import type { Layer, Matrix } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
-import { Anim } from "../../model/anim/api";
 import { History } from "../../model/history/api";
 import { outermost, outermostFor } from "../../model/project/carriers";
 import { pickLayers } from "../../shell/commands/targets";
@@ -15,6 +14,7 @@ import {
   movedOnCanvas,
   now,
   pair,
+  setValue,
   withoutHiddenKeys,
 } from "../edited-layers";
 import { MAX_CLICK_PX } from "../grip";
@@ -61,7 +61,7 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
         else dx = 0;
       }
       for (const { layer, pos0, inverse } of items) {
-        Anim.setValue(layer, "pos", plus(pos0, transformDirection(inverse, [dx, dy])), now());
+        setValue(layer, "pos", plus(pos0, transformDirection(inverse, [dx, dy])));
       }
       movedOnCanvas();
     },
@@ -100,7 +100,7 @@ export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit
       else {
         const k = distance(event) / d0;
         layers.forEach((layer, i) => {
-          Anim.setValue(layer, "scale", [scales[i][0] * k, scales[i][1] * k], now());
+          setValue(layer, "scale", [scales[i][0] * k, scales[i][1] * k]);
         });
       }
       movedOnCanvas();

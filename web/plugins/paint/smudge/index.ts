@@ -43,7 +43,7 @@ function finish(): void {
   const { box } = finger.touched;
   if (box) Draw.paint(edit, box, finger.pieces());
   endStroke(drag);
-  if (box && !Draw.missed(edit)) Draw.end(edit, "Hòa màu");
+  if (box) Draw.end(edit, "Hòa màu");
   else Draw.cancelGrow(layer);
 }
 
@@ -80,8 +80,7 @@ tools.add({
 
   onPointerDown(press) {
     const options = { grow: true, late: true };
-    const at = { x: press.x, y: press.y, reach: size() / 2 };
-    const edit = press.button === 0 ? Draw.beginPress(options, () => drawingAt(press), at) : null;
+    const edit = press.button === 0 ? Draw.beginPress(options, () => drawingAt(press), press) : null;
     if (!edit) return;
     const { layer } = edit;
     const last = Draw.toLocal(layer, press.x, press.y);
