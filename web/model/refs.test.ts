@@ -120,13 +120,13 @@ describe("a layer that stands for another", () => {
   });
 });
 
-test("layers from another project keep their parents and mattes, even if these had the ids that the copies get", () => {
+test("layers from another project keep their parents and mattes, even if these had an id that a copy gets", () => {
   const [child, parent] = [clip(), clip()];
   Object.assign(child, { parent: parent.id, matte: { src: parent.id, mode: "alpha" } });
   const sources = [parent, child];
   Project.newProject();
-  App.project.nextLayerId = 1;
+  App.project.nextLayerId = Project.idNum(parent.id);
   const copies = Project.copyLayers(sources, { outside: { layer: () => null } });
-  expect(copies.map(({ id }) => id)).toEqual([child.id, parent.id]);
+  expect(copies[1]!.id).toBe(parent.id);
   expect([copies[1]!.parent, copies[1]!.matte?.src]).toEqual([copies[0]!.id, copies[0]!.id]);
 });

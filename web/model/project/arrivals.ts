@@ -7,6 +7,7 @@ import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SavedComp, type SavedLayer } from "./api";
 import { asideOf } from "./format/aside";
 import { startLayers } from "./format/snapshot";
+import { idsForCopies } from "./ids";
 
 type Ids = Map<string, string>;
 
@@ -26,8 +27,9 @@ function addId(ids: Ids, from: string, to: string): void {
 
 function renumber(layers: readonly SavedLayer[]): Ids {
   const ids: Ids = new Map();
+  const newIds = idsForCopies(layers);
   for (const layer of layers) {
-    const newLayerId = Project.allocLayerId();
+    const newLayerId = newIds.get(layer)!;
     addId(ids, layer.id, newLayerId);
     layer.id = newLayerId;
   }

@@ -6,6 +6,7 @@ import { type CopiedLayers, passRefsOn, relateCopies } from "../refs";
 import { Tracks } from "../tracks/api";
 import { rememberRowLinks } from "../tracks/linked-rows";
 import { type CopyOptions, Project, type ProjectApi } from "./api";
+import { idsForCopies } from "./ids";
 import { changedStructure } from "./layers";
 
 /** Maps each copied layer to the layer from which it was copied. */
@@ -17,9 +18,10 @@ type Sources = Map<Layer, Layer>;
  * their source as `origin`.
  */
 function copyRecords(layers: readonly Layer[], sources: Sources, replacesSources: boolean): Layer[] {
+  const ids = idsForCopies(layers);
   return layers.map((layer) => {
     const { rt: _, ...fields } = layer;
-    const copy: Layer = { ...util.clone(fields), id: Project.allocLayerId(), rt: {} };
+    const copy: Layer = { ...util.clone(fields), id: ids.get(layer)!, rt: {} };
     if (replacesSources) copy.origin ??= layer.id;
     else delete copy.origin;
     sources.set(copy, layer);

@@ -34,6 +34,17 @@ function alloc(prefix: "C" | "L", next: number, used: Set<string>): number {
   return lastGiven[prefix];
 }
 
+/**
+ * Creates ids for copies of the layers. The copies are numbered in the order of their originals, because the numbers tell
+ * which layer is newer.
+ */
+export const idsForCopies = <T extends Pick<Layer, "id">>(layers: readonly T[]): Map<T, string> =>
+  new Map(
+    layers
+      .toSorted((a, b) => Project.idNum(a.id) - Project.idNum(b.id))
+      .map((layer) => [layer, Project.allocLayerId()]),
+  );
+
 /** Creates ids of compositions ("C1", "C2" …) and layers ("L1", "L2" …). */
 export const ids = {
   idNum(id: string | number): number {

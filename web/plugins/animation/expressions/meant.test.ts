@@ -178,10 +178,10 @@ test("if nothing has replaced a deleted layer, only one that gets the name later
   const newest = addOnTop({ name: "A", rotation: 5 });
   enter("thisComp.layer('A').rotation");
   edit(() => Project.removeLayers([newest.id]));
-  const later = addOnTop({ rotation: 7 });
+  addOnTop({ rotation: 7 });
   expect(rotationOf(follower)).toBe('Error: Không tìm thấy lớp "A"');
-  edit(() => void (App.getLayer(later.id)!.name = "A"));
-  expect(rotationOf(follower)).toBe(7);
+  edit(() => void (App.project.layers.find(({ name }) => name === "B")!.name = "A"));
+  expect(rotationOf(follower)).toBe(2);
 });
 
 test("the copy that has replaced a deleted layer is followed still when a further copy is pasted", () => {
@@ -192,6 +192,17 @@ test("the copy that has replaced a deleted layer is followed still when a furthe
   edit(() => Project.removeLayers([one.id]));
   edit(() => App.LayerClip.paste());
   expect(rotationOf(follower)).toBe(7);
+});
+
+test("a better copy also replaces the deleted one in a copy of the whole figure", () => {
+  enter("thisComp.layer('A').rotation");
+  const better = edit(() => Project.duplicate(one));
+  edit(() => void (better.rotation = 7));
+  const [copy, , oldOne] = edit(() =>
+    Project.duplicateAll([follower, better, one].map(({ id }) => App.getLayer(id)!)),
+  );
+  edit(() => Project.removeLayers([oldOne!.id]));
+  expect(rotationOf(copy!)).toBe(7);
 });
 
 test("a layer that is cut out is followed into the composition where it is pasted", () => {

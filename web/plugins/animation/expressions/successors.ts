@@ -53,7 +53,7 @@ export class Successors {
    *
    * This is the newest layer with the same name, if it is newer than the deleted one, hasn't followed this itself, and
    * doesn't belong to others. If there was none when the layer was deleted, only one that gets the name later replaces
-   * it. So nothing changes in a finished project while the user works on something else.
+   * it, also an older one. So nothing changes in a finished project while the user works on something else.
    */
   find(follower: Layer, id: string, call: NamingCall, home: readonly Layer[]): Layer | undefined {
     const { what, said } = call;
@@ -62,7 +62,7 @@ export class Successors {
     const name = typeof said === "number" ? this.names.get(id) : said;
     if (name === undefined && said !== undefined) return undefined;
     const isNew = (layer: Layer) =>
-      (this.names.has(id) || this.names.get(layer.id) !== layer.name) && numberOf(layer) > Project.idNum(id);
+      this.names.get(layer.id) !== layer.name || (this.names.has(id) && numberOf(layer) > Project.idNum(id));
     const isMeant = (layer: Layer) =>
       (what !== "amplitude" || App.Amplitude?.isAmplitude(layer)) &&
       (name === undefined || isSameName(layer.name, name));

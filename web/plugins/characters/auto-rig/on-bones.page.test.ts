@@ -66,6 +66,8 @@ const CLOTHES: Place[] = [
   ["Tay áo trái", 1040, 500, 36, 90],
 ];
 
+const LAN = PARTS.map(([name, ...place]): Place => [`${name === "Thân" ? "Áo" : name} Lan`, ...place]);
+
 const solids = (places: readonly Place[]): Layer[] =>
   places.map(([name, x, y, w, h]) => {
     const layer = Project.addLayer("solid", { select: false, start: 0, dur: 10 });
@@ -322,6 +324,7 @@ describe("a skeleton to which a character is attached that moved without one unt
 
   test.each<[string, (parts: readonly Layer[]) => readonly Layer[], number]>([
     ["there is one that doesn't move yet", () => solids(PARTS), PARTS.length],
+    ["there is one with a name, who is dressed", () => solids(LAN), LAN.length],
     ["there is another one like it", copyOf, 0],
   ])("leaves it if %s, unless a part of it is selected", (_, prepare, taken) => {
     const parts = walker();

@@ -34,9 +34,10 @@ function itemOf(kid: Layer, width: number, height: number): SwitchCompatItem {
 }
 
 const areSame = (one: readonly Picture[], other: readonly Picture[]): boolean =>
-  one.length === other.length && one.every(({ id }, i) => id === other[i]!.id);
+  one.length === other.length &&
+  one.every(({ id, name }, i) => id === other[i]!.id && name === other[i]!.name);
 
-/** Adapts the keyframes after pictures were added, deleted or moved. */
+/** Adapts the keyframes after pictures were added, deleted, moved or renamed. */
 function keepPictures(layer: Layer, kids: readonly Layer[]): void {
   const data = switchData(layer);
   const before = data.items.map((item) => ({ id: "layerId" in item ? item.layerId : "", name: item.name }));

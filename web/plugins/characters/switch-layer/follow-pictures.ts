@@ -9,6 +9,9 @@ export type Picture = Pick<Layer, "id" | "name">;
 
 type Ids = readonly string[];
 
+/** Names of pictures by their ids. */
+type Names = ReadonlyMap<string, string>;
+
 /**
  * A place in the order of a switch layer's pictures. Choices select places: if the user puts the pictures in
  * another order, the places get other pictures. A place keeps the id of a deleted picture until another one
@@ -37,7 +40,7 @@ class Places {
   constructor(
     known: Ids,
     ids: Ids,
-    private readonly names: ReadonlyMap<string, string>,
+    private names: Names,
   ) {
     this.#list = [...new Set(known)].map((id) => ({ id }));
     this.#ids = ids;
@@ -141,7 +144,7 @@ class Places {
   }
 
   /** Adapts the places after the pictures were changed. `now` contains the pictures that are present now. */
-  update(now: Ids): void {
+  update(now: Ids, names: Names): void {
     const before = this.#ids;
     const old = this.#list.map(({ id }) => id);
     // A new picture that has replaced a deleted one keeps its place from now on, so that no other new picture
@@ -154,6 +157,11 @@ class Places {
       const replaced = this.#replacedBy(id)!;
       if (!now.includes(replaced.id) && !isMovedOn(id)) replaced.id = id;
     }
+    // A picture that has replaced a deleted one because of its name keeps this place when it gets another name.
+    for (const [deleted, id] of this.#findNamesakes())
+      if (!now.includes(deleted) && names.get(id) !== this.names.get(id)) this.#placeOf(deleted)!.id = id;
+    this.#arrange();
+    this.names = names;
     this.#ids = now;
     const returned = this.#list.filter((place) => this.#isPresent(place) && !before.includes(place.id));
     this.#sort(this.#list.filter((place) => !returned.includes(place)));
@@ -177,7 +185,7 @@ class Places {
 }
 
 /**
- * Call this after pictures were added, deleted or moved. `before` and `now` contain them from bottom to top.
+ * Call this after pictures were added, deleted, moved or renamed. `before` and `now` contain them from bottom to top.
  * `known` is the result of the last call: the pictures that have a place (see `Place`), including deleted ones.
  * At first, all pictures have one.
  *
@@ -195,11 +203,12 @@ export function followPictures(
   now: readonly Picture[],
   known: readonly Picture[],
 ): Picture[] {
-  const names = new Map([...known, ...before, ...now].map(({ id, name }) => [id, name]));
+  const namesOf = (pictures: readonly Picture[]) => new Map(pictures.map(({ id, name }) => [id, name]));
+  const names = namesOf([...known, ...before, ...now]);
   const [knownIds, idsBefore, ids] = [known, before, now].map((pictures) => pictures.map(({ id }) => id));
-  const places = new Places(knownIds!, idsBefore!, names);
+  const places = new Places(knownIds!, idsBefore!, namesOf([...known, ...before]));
   const selected = choices.map((choice) => places.selectedBy(choice));
-  places.update(ids!);
+  places.update(ids!, names);
   for (const [i, choice] of choices.entries()) if (selected[i]) places.select(choice, selected[i]);
   return places.known(selected).map((id) => ({ id, name: names.get(id)! }));
 }

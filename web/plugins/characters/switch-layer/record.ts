@@ -3,6 +3,7 @@ import { mend } from "../../../model/mend";
 import { documentUpgrades } from "../../../model/project/api";
 import { refs } from "../../../model/refs";
 import { isSwitch, Switch, type SwitchCompatItem, switchData } from "../switch-layer-api";
+import type { Picture } from "./follow-pictures";
 
 refs.add({
   id: "switch",
@@ -35,7 +36,11 @@ documentUpgrades.add({
       mend(data, { w: 200, h: 200, index: 0 });
       data.items = Array.isArray(data.items) ? data.items.filter(util.isRecord) : [];
       for (const item of data.items) mend(item, { name: "" });
-      const known = Array.isArray(data.knownPictures) ? data.knownPictures.filter(util.isRecord) : [];
+      // In older files, the list contains only the ids.
+      const saved: (string | Picture)[] = Array.isArray(data.knownPictures) ? data.knownPictures : [];
+      const known = saved
+        .map((one) => (typeof one === "string" ? { id: one, name: "" } : one))
+        .filter(util.isRecord);
       if (known.length) data.knownPictures = known.map((picture) => mend(picture, { id: "", name: "" }));
       else delete data.knownPictures;
     }

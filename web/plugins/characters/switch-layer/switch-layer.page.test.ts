@@ -431,6 +431,19 @@ describe("the pictures", () => {
       expect(selected()).toEqual(["M10", "A2", "B"]);
     });
 
+    test("leave their keyframes to a new one when it gets the same name, wherever it is moved and whatever its name is then", () => {
+      edit(() => Project.removeLayers([kid("A").id]));
+      edit(() => void Project.addLayer("drawing", { name: "Lớp vẽ", index: 0 }));
+      expect(selected()).toEqual(["M10", "M10", "B"]);
+      edit(() => void (kid("Lớp vẽ").name = "A"));
+      expect(selected()).toEqual(["M10", "A", "B"]);
+      edit(() => void (kid("A").name = "A2"));
+      expect(selected()).toEqual(["M10", "A2", "B"]);
+      History.undo();
+      edit(() => Project.moveLayer(kid("A").id, 1));
+      expect(selected()).toEqual(["M10", "A", "B"]);
+    });
+
     test("leave their keyframes to a later one, but not those that were set anew since; also in a saved project", () => {
       App.state.time = 1;
       removeShown(mouth.id);
@@ -445,6 +458,25 @@ describe("the pictures", () => {
       replace();
       expect(selected()).toEqual(["M10", "M10", "B", "M10"]);
     });
+  });
+
+  test("keyframes of an older file, which doesn't contain the names of deleted pictures, select what is put into their place", async () => {
+    const mouth = await gathered(red(), lime(), drawing("B", "#0000ff", [0, 0, 9, 9]));
+    App.edit("Khóa", () => void Switch.setKeyAt(mouth, 1, 1));
+    App.state.time = 1;
+    removeShown(mouth.id);
+    const json = JSON.parse(JSON.stringify(Project.toJSON()));
+    const { data } = json.layers[0];
+    data.knownPictures = data.knownPictures.map(({ id }: Layer) => id);
+    Project.loadJSON(json);
+    const now = () => App.project.layers[0]!;
+    App.edit("Thay", () =>
+      Project.withComp(
+        switchData(now()).compId!,
+        () => void Project.addLayer("drawing", { name: "A2", index: 1 }),
+      ),
+    );
+    expect(now().keys[PROP]!.map(({ v }) => Switch.nameOf(now(), Number(v)))).toEqual(["A2"]);
   });
 
   test("keyframes keep their pictures when another edit begins before the one that deletes a picture ends", async () => {

@@ -6,24 +6,28 @@ import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { attachedTo, skeletonsOf } from "../figure/active";
 import { isSkel } from "../figure/find";
+import { isClothing } from "./names";
 
 const NO_NAMES =
   'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
 const MAX_SHOWN_LAYERS = 3;
 
-/** Minimum number of bones for which the layers of a figure are named. */
+/** Layers whose names mean a trunk and at least this many bones besides the clothes are a figure, not single parts. */
 const MIN_BONES_OF_FIGURE = 3;
-/** Body parts that every figure has. Clothes and spare hands for another figure have other names. */
-const TRUNK = ["than", "hong"];
 
 const namesIn = (layer: Layer): string[] => [layer, ...groupsOf(layer)].map(({ name }) => name);
 
-const bonesNamedBy = (layer: Layer): string[] =>
-  namesIn(layer).flatMap((name) => Skeleton.nameToBone(name) ?? []);
+const bonesIn = (names: readonly string[]): string[] =>
+  names.flatMap((name) => Skeleton.nameToBone(name) ?? []);
 
-const formFigure = (layers: readonly Layer[]): boolean =>
-  new Set(layers.flatMap(bonesNamedBy)).size >= MIN_BONES_OF_FIGURE &&
-  layers.flatMap(namesIn).some((name) => TRUNK.includes(App.CharRig?.partKey(name) ?? ""));
+const bonesNamedBy = (layer: Layer): string[] => bonesIn(namesIn(layer));
+
+function formFigure(layers: readonly Layer[]): boolean {
+  const names = layers.flatMap(namesIn);
+  const bones = bonesIn(names);
+  const ownBones = new Set(bonesIn(names.filter((name) => !isClothing(name))));
+  return ownBones.size >= MIN_BONES_OF_FIGURE && (bones.includes("chest") || bones.includes("hips"));
+}
 
 /**
  * Returns the main body part of the figure to which the layer belongs, if this figure is rigged without a

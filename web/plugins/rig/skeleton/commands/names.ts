@@ -52,6 +52,9 @@ const MISLEADING_NAMES = [
   "áo mưa",
 ];
 
+/** What is drawn over a figure. */
+const CLOTHES = ["áo", "quần", "giày", "giầy", "shoe", "găng", "tất", "tóc", "hair"];
+
 /** The bone for each standard name of a body part. The names of limbs are given without their side. */
 const BONE_BY_PART_NAME: Readonly<Record<string, string>> = {
   hong: "hips",
@@ -94,9 +97,15 @@ function byStandard(name: string): string | null {
   return BONE_BY_ID[bone] ? bone : null;
 }
 
+/** Returns the name without those of the groups that contain the layer. */
+const ownName = (name: string): string => name.slice(name.lastIndexOf("/") + 1);
+
+export const isClothing = (name: string): boolean =>
+  CLOTHES.some((word) => containsPhrase(wordsOf(ownName(name)), [word]));
+
 export const naming = {
   nameToBone(name) {
-    const words = wordsOf(name.slice(name.lastIndexOf("/") + 1));
+    const words = wordsOf(ownName(name));
     if (words.some((word) => /^pivot(:|$)/.test(word))) return null;
     if (MISLEADING_NAMES.some((thing) => containsPhrase(words, thing.split(" ")))) return null;
     const part = findEntry(words, PARTS) ?? "";
