@@ -34,6 +34,10 @@ declare module "../../core/app" {
 
 const QUESTION = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";
 const RETRY_MS = 500;
+/**
+ * Milliseconds until a window that may close is gone. If it is still there then, the user was asked meanwhile, and stays.
+ */
+const CLOSING_MS = 2000;
 
 /** Whether this file is the open project and no other program has changed the file in the meantime. */
 async function isOpen(path: string): Promise<boolean> {
@@ -75,9 +79,10 @@ function follow(bridge: Bridge): void {
   });
   const mayClose = async () => {
     const left = await leaveToNextStart();
-    if (!holdsBack()) return true;
-    startCopying(left);
-    return false;
+    const isFree = !holdsBack();
+    if (isFree) setTimeout(startCopying, CLOSING_MS, left);
+    else startCopying(left);
+    return isFree;
   };
   const store = async () => {
     await App.Projects.saveDocument();

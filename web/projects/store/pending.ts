@@ -67,10 +67,21 @@ export function presentFile({ project, key, record }: PendingFile): Blob {
 /** Whether this is a file of its own, as the user has imported it. Saves never replace it, so its copying can go on. */
 export const isOriginal = (file: Blob): boolean => containers.get(file) === null;
 
-/** Returns the file to copy: the one that the project reads now, or the original if that one can't be read. */
-export async function sourceOf(one: PendingFile): Promise<Blob> {
+/** Returns the file from which the medium can be read: the one that the project reads now, or the original. */
+export async function readableFile(one: PendingFile): Promise<Blob> {
   const now = presentFile(one);
   return (await readable(now)) ? now : one.record.blob;
+}
+
+/**
+ * Returns the file to copy: the original if possible, since each save interrupts the copying from a project file, which
+ * would never end if the user saves often. If copying the original has failed, for example because the disk with it is
+ * damaged, returns the file that the project reads now.
+ */
+export async function sourceOf(one: PendingFile): Promise<Blob> {
+  const { blob } = one.record;
+  const takeOriginal = isOriginal(blob) && one.attempts < 2 && (await readable(blob));
+  return takeOriginal ? blob : readableFile(one);
 }
 
 // After a save, the user may remove the originals and open another project. So note from where the waiting media can be

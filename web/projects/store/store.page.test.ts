@@ -284,23 +284,56 @@ test("a film on its way makes room for saving, and comes out of the new file", a
   adding.mockRestore();
 });
 
-test("saves don't interrupt the copying of a film that the user has imported", async () => {
-  const film = await onDisk("phim.mp4", new Blob([await clipFile(), new Uint8Array(9e6)]));
-  await addMedium(film);
-  App.markDirty();
-  let go = () => {};
-  const adding = vi.spyOn(projectStorage, "add").mockImplementationOnce((_id, _files, signal) => {
-    return new Promise((done, fail) => {
-      go = done;
+test("saves don't interrupt the copying of films that the user has imported", async () => {
+  const ends: (() => void)[] = [];
+  const copy: typeof projectStorage.add = (_id, _files, signal) =>
+    new Promise((done, fail) => {
+      ends.push(done);
       signal?.addEventListener("abort", () => fail(signal.reason));
     });
-  });
+  const adding = vi.spyOn(projectStorage, "add").mockImplementationOnce(copy).mockImplementationOnce(copy);
+  for (const name of ["một.mp4", "hai.mp4"]) {
+    await addMedium(await onDisk(name, new Blob([await clipFile(), new Uint8Array(9e6)])));
+    App.markDirty();
+    await Projects.saveDocument();
+  }
+  await onDisk("a.kivrel", "");
+  ProjectFile.handle = await folder.getFileHandle("a.kivrel");
+  // The copying of the second film begins after the first save.
+  for (const i of [0, 1]) {
+    await vi.waitFor(() => expect(ends).toHaveLength(i + 1));
+    expect(await ProjectFile.save()).toBe(true);
+    ends[i]!();
+  }
+  expect([await Projects.save(), adding.mock.calls.length]).toEqual([true, 2]);
+  adding.mockRestore();
+});
+
+test("if the user stays after all, the library goes on copying the films that the next start would have copied", async () => {
+  let leave = async () => false;
+  const onLeave = (store: typeof leave) => {
+    leave = store;
+  };
+  vi.stubGlobal("svlNative", { onOpenFile: () => {}, onLeave });
+  await import("../desktop");
+  vi.unstubAllGlobals();
+  let stop = () => {};
+  const adding = vi.spyOn(projectStorage, "add").mockImplementationOnce(
+    () =>
+      new Promise((_, fail) => {
+        stop = () => fail(new Error("?"));
+      }),
+  );
+  await addMedium(await onDisk("phim.mp4", new Blob([await clipFile(), new Uint8Array(9e6)])));
+  App.markDirty();
   await Projects.saveDocument();
   await onDisk("a.kivrel", "");
   ProjectFile.handle = await folder.getFileHandle("a.kivrel");
-  for (let i = 0; i < 2; i++) expect(await ProjectFile.save()).toBe(true);
-  go();
-  expect([await Projects.save(), adding.mock.calls.length]).toEqual([true, 1]);
+  expect(await ProjectFile.save()).toBe(true);
+  await vi.waitFor(async () => expect(await Projects.fileNames()).toContain("a.kivrel"));
+  expect(await leave()).toBe(true);
+  stop();
+  await expect.poll(storedMedia, { timeout: 10_000 }).toEqual(["m1"]);
   adding.mockRestore();
 });
 

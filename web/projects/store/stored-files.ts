@@ -14,7 +14,7 @@ import { fileOf, stateOf } from "../file/on-disk";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { startCopying } from "./copying";
 import { lastFileOf } from "./last-file";
-import { type PendingFile, pending, pendingFile, pendingFiles, presentFile, sourceOf } from "./pending";
+import { type PendingFile, pending, pendingFile, pendingFiles, presentFile, readableFile } from "./pending";
 import { projectStorage } from "./shelf";
 import { mediaIdOf, mediaKey } from "./store";
 
@@ -72,7 +72,7 @@ export async function filesOf(meta: LibraryProjectMeta): Promise<Map<string, Lib
   for (const key of lacking) files.delete(key);
   await copyLacking(meta, lacking);
   for (const one of pendingFiles(id)) {
-    const blob = await sourceOf(one);
+    const blob = await readableFile(one);
     if (media.includes(one.key) && (await readable(blob))) files.set(one.key, { ...one.record, blob });
   }
   return files;
@@ -99,7 +99,7 @@ if (App.env.kind === "desktop")
 
 /**
  * Call this right before the program ends. Stops copying the files that the next start can copy from project files, and
- * returns them. If the program doesn't end after all, pass them to `startCopying` at once.
+ * returns them. If the program doesn't end after all, pass them to `startCopying`.
  */
 export async function leaveToNextStart(): Promise<PendingFile[]> {
   const left: PendingFile[] = [];
