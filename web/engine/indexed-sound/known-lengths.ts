@@ -6,7 +6,7 @@ const database = new Database("kivrel-sounds", 1, (made) => made.createObjectSto
 
 /** All entries are deleted when there are more than this. Each one takes some kilobytes. */
 const MAX_ENTRIES = 500;
-/** Files are recognised by their size, and by this many bytes at as many places. */
+/** Files are recognised by their size, and by this many bytes from each of this many places. */
 const SAMPLE_BYTES = 64;
 const SAMPLE_COUNT = 16;
 
@@ -19,7 +19,7 @@ async function keyOf(file: Blob): Promise<IDBValidKey> {
 }
 
 /**
- * Returns the length of a recording, and its marks, if it was read before. Reading it takes seconds, and whoever opens a
+ * Returns the length and the marks of a recording that was read before. Reading it takes seconds, and whoever opens a
  * project wants to play it at once.
  */
 export async function knownLength(file: Blob): Promise<SoundLength | undefined> {

@@ -1,6 +1,6 @@
 import { extensionOf } from "../../core/formats";
 
-/** Files that this program saves: their endings, and the text by which they are recognised, with its place in the file. */
+/** The kinds of files that this program saves. Each kind is recognised by a text at a certain position in the file. */
 const SIGNS: [ending: string, at: number, text: string][] = [
   ["kivrel", 0, "PK\x03\x04"],
   ["mp4", 4, "ftyp"],

@@ -18,8 +18,8 @@ const delayAt = (speed: number): number =>
   speed < 1 ? Math.min(MAX_DELAY_SECONDS, LEAD_SECONDS * (1 / speed - 1)) : 0;
 
 /**
- * Returns for how many seconds after a cut the last delayed moments of a slow clip are heard, until the sound of the next
- * clip arrives.
+ * After a cut, the last moments of a slow clip are heard late. Returns for how many seconds, until the sound of the
+ * next clip arrives.
  */
 export const leadOver = (speed: number): number => Math.max(0, delayAt(speed) - startDelay(speed));
 

@@ -1,6 +1,6 @@
 /**
  * Estimates how long a browser needs to show an SVG file. Elements can show others several times, which can show others
- * again: a file of a thousand characters may contain a billion shapes, and the page would never get on.
+ * again: a file of a thousand characters may contain a billion shapes, and the page would stay blocked.
  */
 
 import {
@@ -21,7 +21,7 @@ const PATTERN_GAIN = 100;
 const MAX_TIME = 20_000_000;
 /**
  * A picture is nested if it takes this many times longer than if everything in its file was shown once. A sheet with
- * thousands of icons isn't, even if they all are copies of one with a shadow.
+ * thousands of icons doesn't count as nested, even if all icons are copies of one with a shadow.
  */
 const MAX_GROWTH = 10;
 
@@ -241,7 +241,7 @@ class Picture {
   effort(): Effort {
     const { shapes, time, patterns } = this.total(this.root);
     const drawing = time + patterns;
-    // Any element may have a mask like the others, or show one that has it.
+    // The estimate for `once` assumes the slowest mask of the file for each element, since any element may have it.
     const masks = [...this.allUsed].map((id) => timeFor(this.byId.get(id)?.role));
     const mask = masks.reduce((longest, one) => Math.max(longest, one), 0);
     const once = this.elements * (TIME.copy + TIME.draw + mask) + this.embeddedOnce;
