@@ -28,7 +28,8 @@ type Draw = (source: FrameSource) => void;
 function followTrack(track: MediaStreamVideoTrack, video: HTMLVideoElement, draw: Draw, ended: () => void) {
   const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();
   const last = new StillPicture(draw);
-  // The reader may get its first frame only after the next change. The film would begin there, but its sound at once.
+  // Browsers may deliver the first frame only when the picture changes. The film would begin with this frame, but the
+  // sound earlier. So pass on the present picture at once.
   if (video.readyState >= video.HAVE_CURRENT_DATA) last.begin(new VideoFrame(video, { timestamp: 0 }));
   const clock = startClock(() => last.repeatIfStill(), STILL_CHECK_MS);
   let stopped = false;

@@ -8,7 +8,7 @@ import {
   type RecordApi,
   Recorder,
 } from "../screen-api";
-import { whereAsked } from "./asked";
+import { currentDestination } from "./asked";
 import { hideBar, refreshBar, showBar, tellInBar } from "./bar";
 import { cropTrack } from "./cropped-track";
 import { PieceKeeper } from "./pieces";
@@ -31,7 +31,7 @@ const AUDIO_BIT_RATE = 160_000;
 
 /**
  * Options for an audio context that plays nothing. Otherwise it would start only when the browser has opened the
- * loudspeakers, which takes more than a second, and the recorded sound would be early by that time.
+ * loudspeakers, which takes more than a second, and the recorded sound would be too early by as much.
  */
 const SILENT: AudioContextOptions & { sinkId: { type: "none" } } = {
   sinkId: { type: "none" },
@@ -188,7 +188,20 @@ export const recording = {
     };
     const keeper = new PieceKeeper(start, chunks, full);
     const made: ActiveRecording = {
-      ...{ rec, display, mic, video, out, pump, canvas, audio, opts, start, chunks, asked: whereAsked() },
+      ...{
+        rec,
+        display,
+        mic,
+        video,
+        out,
+        pump,
+        canvas,
+        audio,
+        opts,
+        start,
+        chunks,
+        destination: currentDestination(),
+      },
       drop: () => keeper.drop(),
       unwatch: watchDiskSpace(() => chunks.reduce((sum, { size }) => sum + size, 0), full),
       mime: rec.mimeType || mime,
@@ -231,7 +244,8 @@ export const recording = {
     } catch (error) {
       console.warn("[Quay màn hình]", error);
     }
-    // What was shown during the pause isn't recorded, so the film would go on with the picture before it.
+    // Changes during the pause weren't recorded. Without this call, the film would continue with the picture from
+    // before the pause.
     current.pump?.repeat();
     current.paused = false;
     refreshBar();
