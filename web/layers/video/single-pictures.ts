@@ -30,8 +30,8 @@ function closeFilm(): void {
 }
 
 /** Whether the open film can be read on until it shows this picture. */
-const isAhead = ({ mediaId, time: at }: Order): boolean =>
-  open !== null && open.file === Media.get(mediaId)?.file && at >= open.time;
+const isAhead = ({ mediaId, time }: Order): boolean =>
+  open !== null && open.file === Media.get(mediaId)?.file && time >= open.time;
 
 /**
  * Returns the picture to read next: first a picture that the viewer needs now, then the next one in the open film, then
@@ -47,14 +47,14 @@ function takeNext(): Order | undefined {
 }
 
 async function read(order: Order): Promise<Picture | null> {
-  const { mediaId, time: at } = order;
+  const { mediaId, time } = order;
   if (!isAhead(order)) {
     closeFilm();
     const { url = "", file } = Media.get(mediaId) ?? {};
-    open = { file, time: at, film: await openFilm(url) };
+    open = { file, time: time, film: await openFilm(url) };
   }
-  const { film } = Object.assign(open!, { at });
-  const picture = await film.at(at + SEEK_OFFSET_SECONDS).catch(() => null);
+  const { film } = Object.assign(open!, { at: time });
+  const picture = await film.at(time + SEEK_OFFSET_SECONDS).catch(() => null);
   if (!picture) closeFilm();
   return picture;
 }
@@ -78,5 +78,5 @@ export const singlePicture = (rt: LayerRuntime, mediaId: string, time: number): 
   });
 
 App.on("media:released", () => {
-  for (const { resolve: give } of waiting.splice(0)) give(null);
+  for (const { resolve } of waiting.splice(0)) resolve(null);
 });

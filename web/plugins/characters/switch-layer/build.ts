@@ -151,9 +151,9 @@ export const building = {
     }
     const [folder, inside] = (chosen[0]!.webkitRelativePath ?? "").split("/");
     const name = folder && inside ? `Đổi hình: ${folder}` : "Đổi hình";
-    const asked = here();
+    const destination = here();
     const items = await Media.importFiles(chosen);
     const media = items.filter((item): item is MediaItem => item.kind !== "comp");
-    return asked.edit(UNDO_LABEL, () => Switch.fromMediaItems(media, { name, ...options }));
+    return destination.edit(UNDO_LABEL, () => Switch.fromMediaItems(media, { name, ...options }));
   },
 } satisfies Partial<SwitchApi>;
