@@ -89,9 +89,9 @@ function pullHandles(
  * Pulls handles out of a vertex of the path that is being drawn. This path has no keyframes yet, so its record is
  * changed directly.
  */
-function pullNew(event: ToolEvent, tx: HistoryTx, place: PathOnLayer, i: number): PressOwner {
-  return pullHandles(event, tx, place, i, (path) => {
-    place.path.path = path;
+function pullNew(event: ToolEvent, tx: HistoryTx, pathOnLayer: PathOnLayer, i: number): PressOwner {
+  return pullHandles(event, tx, pathOnLayer, i, (path) => {
+    pathOnLayer.path.path = path;
     changedOnCanvas();
   });
 }
@@ -105,11 +105,11 @@ function closes({ sx, sy }: ToolEvent, { layer, path }: PathOnLayer): boolean {
   return Math.hypot(x - sx, y - sy) <= CLOSE_REACH_PX;
 }
 
-function goOn(event: ToolEvent, place: PathOnLayer): PressOwner | null {
-  const { layer, path } = place;
+function goOn(event: ToolEvent, pathOnLayer: PathOnLayer): PressOwner | null {
+  const { layer, path } = pathOnLayer;
   App.setSelection([layer.id]);
   const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
-  if (closes(event, place)) {
+  if (closes(event, pathOnLayer)) {
     path.closed = true;
     Masks.setActive(layer.id, path.id, [0]);
     finish(tx);
@@ -120,7 +120,7 @@ function goOn(event: ToolEvent, place: PathOnLayer): PressOwner | null {
   const last = vertices.length - 1;
   setTopology(layer, path, flat(vertices));
   Masks.setActive(layer.id, path.id, [last]);
-  return pullNew(event, tx, place, last);
+  return pullNew(event, tx, pathOnLayer, last);
 }
 
 function start(event: ToolEvent, target: DrawTarget): PressOwner {
@@ -135,8 +135,8 @@ function start(event: ToolEvent, target: DrawTarget): PressOwner {
 }
 
 /** Turns a corner into a smooth vertex, or the reverse. Dragging then pulls out its handles. */
-function convert(event: ToolEvent, place: PathOnLayer, i: number): PressOwner {
-  const { layer, path } = place;
+function convert(event: ToolEvent, pathOnLayer: PathOnLayer, i: number): PressOwner {
+  const { layer, path } = pathOnLayer;
   const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
   const vertices = verts(pathNow(layer, path));
   const { x, y, ix, iy, ox, oy } = vertices[i]!;
@@ -144,7 +144,7 @@ function convert(event: ToolEvent, place: PathOnLayer, i: number): PressOwner {
   vertices[i] = isCorner ? smoothFrom(vertices, i, path.closed !== false) : corner(x, y);
   putPath(layer, path, flat(vertices));
   Masks.setActive(layer.id, path.id, [i]);
-  return pullHandles(event, tx, place, i, (changedPath) => putPath(layer, path, changedPath));
+  return pullHandles(event, tx, pathOnLayer, i, (changedPath) => putPath(layer, path, changedPath));
 }
 
 function removeVertex({ layer, path }: PathOnLayer, i: number): void {
@@ -180,20 +180,20 @@ function edit(event: ToolEvent, target: DrawTarget): boolean {
   if (!path || (path.closed === false && !Masks.isShapePath(layer, path))) return false;
   const hit = pathHit(event, layer, path);
   if (!hit) return false;
-  const place = { layer, path };
-  if (hit.type === "seg") insertVertex(place, hit);
+  const pathOnLayer = { layer, path };
+  if (hit.type === "seg") insertVertex(pathOnLayer, hit);
   else if (hit.type !== "vert") press = pressPath(event);
-  else if (event.alt) press = convert(event, place, hit.i);
-  else removeVertex(place, hit.i);
+  else if (event.alt) press = convert(event, pathOnLayer, hit.i);
+  else removeVertex(pathOnLayer, hit.i);
   return true;
 }
 
 function down(event: ToolEvent): void {
   press = null;
   if (event.button > 0) return;
-  const place = inProgress();
-  if (place) {
-    press = goOn(event, place);
+  const pathOnLayer = inProgress();
+  if (pathOnLayer) {
+    press = goOn(event, pathOnLayer);
     return;
   }
   const target = drawTarget(event);
@@ -216,11 +216,11 @@ function discard({ layer, path }: PathOnLayer, created: boolean): void {
 
 /** Ends the drawing of a path and leaves the path open. Returns false if no path is being drawn. */
 function finishDrawing(): boolean {
-  const place = inProgress();
-  if (!place) return false;
+  const pathOnLayer = inProgress();
+  if (!pathOnLayer) return false;
   const created = Boolean(drawing?.created);
   drawing = press = null;
-  if (vertexCount(place.path.path) < 2) discard(place, created);
+  if (vertexCount(pathOnLayer.path.path) < 2) discard(pathOnLayer, created);
   History.announce({ structure: true });
   Renderer.request();
   Viewer.drawOverlay();
