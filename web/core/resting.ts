@@ -79,8 +79,8 @@ export const layToRest = (owner: BitmapOwner, packed: PackedBitmap): void =>
   startRest(owner, { packed, readAt: Number.NEGATIVE_INFINITY });
 
 /**
- * Compresses the owner's bitmap with the function `pack`, which returns null if that isn't possible. If anybody asks
- * for the bitmap meanwhile, the drawing doesn't rest. Returns false only if the bitmap can't be compressed.
+ * Compresses the owner's bitmap with the function `pack`, which returns null if that isn't possible. If other code asks
+ * for the bitmap meanwhile, the bitmap stays in memory. Returns false only if the bitmap can't be compressed.
  *
  * Don't call this while somebody is painting on the bitmap.
  */
@@ -109,7 +109,7 @@ export function readBitmap(owner: BitmapOwner): Bitmap | undefined {
   return bitmapOf(rest);
 }
 
-/** Frees the bitmap that a resting drawing got for reading, as soon as nobody uses it any more. */
+/** Frees a bitmap that was decompressed only for reading, as soon as it isn't used any more. */
 export function releaseBitmap(owner: BitmapOwner): void {
   const rest = rests.get(owner);
   if (!rest?.packed || !rest.bitmap) return;
@@ -136,6 +136,6 @@ export function bitmapBytes(owner: BitmapOwner): number {
   return (bitmap ? canvasBytes(bitmap) : 0) + (packedOf(owner)?.bytes.length ?? 0);
 }
 
-/** Returns how many milliseconds ago the bitmap of a resting drawing was last used. */
+/** Returns how many milliseconds ago the bitmap of a compressed drawing was last used. */
 export const msSinceRead = (owner: BitmapOwner): number =>
   performance.now() - (rests.get(owner)?.readAt ?? Number.NEGATIVE_INFINITY);

@@ -29,8 +29,9 @@ const LOOK_INTERVAL_MS = 20;
  */
 const MAX_LOOKS_FOR_EXPECTED = 250;
 /**
- * In some films, browsers show a neighbouring picture after a seek. In these films, the old picture is accepted after
- * this many looks, and any other one earlier.
+ * In some films, browsers show a neighbouring picture after a seek, so the expected one never comes. In these films, a
+ * new picture is accepted after `MAX_LOOKS_FOR_ANY` looks. If the picture doesn't change, the wait ends after
+ * `MAX_LOOKS_FOR_NEW` looks.
  */
 const MAX_LOOKS_FOR_NEW = 100;
 const MAX_LOOKS_FOR_ANY = 15;

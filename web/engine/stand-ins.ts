@@ -31,7 +31,9 @@ export interface ClipPlace {
 
 /** Times that differ by less than this many seconds are equal, apart from rounding. */
 const SAME_TIME_SECONDS = 0.001;
-/** A stand-in that wasn't needed for this many milliseconds is freed. */
+/**
+ * A stand-in (a layer's copy with a media element of its own) is freed if it wasn't needed for this many milliseconds.
+ */
 const IDLE_MS = 5000;
 
 /**
@@ -125,7 +127,10 @@ export function assignPlayers<Place extends ClipPlace>(
   return assigned;
 }
 
-/** Returns the layer or the stand-in that shows the clip at the time `t` of its composition. */
+/**
+ * A clip that is shown at several of its times at once has a copy of its layer for each further time. Returns the layer
+ * or the copy that shows the clip at the time `t` of its composition.
+ */
 export function standInAt(layer: Layer, t: number): Layer {
   const all = players.get(layer.rt)?.filter(({ isIdle }) => !isIdle);
   if (!all?.length) return layer;
@@ -133,7 +138,7 @@ export function standInAt(layer: Layer, t: number): Layer {
   return withRuntime(layer, nearest.rt);
 }
 
-/** Returns the runtime data of all layers and their stand-ins. */
+/** Returns the runtime data of all layers, and of the copies (stand-ins) that show the same clips at other times. */
 export const allRuntimes = (): LayerRuntime[] => [
   ...Project.allLayers().flatMap(({ rt }) => rt ?? []),
   ...[...players.values()].flatMap((all) => all.slice(1).map(({ rt }) => rt)),

@@ -183,7 +183,10 @@ export interface Excerpt extends IndexedCopy {
   begin: number;
 }
 
-/** Returns the last mark from which the moment at `time` can be decoded, or null if this place isn't known yet. */
+/**
+ * Marks are known places in a sound file. Returns the last one from which the sound at `time` can be decoded, or null
+ * if none is known yet.
+ */
 export function markBefore(marks: readonly SoundMark[], time: number): SoundMark | null {
   const i = Math.max(
     0,
@@ -192,7 +195,10 @@ export function markBefore(marks: readonly SoundMark[], time: number): SoundMark
   return i < marks.length - 1 ? marks[i]! : null;
 }
 
-/** Copies the part of a recording that begins at a mark. Resolves to null if that isn't possible. */
+/**
+ * Copies the part of a recording that begins at a mark, which is a known place in the file. Resolves to null if that
+ * isn't possible.
+ */
 export async function excerptFrom(file: Blob, mark: SoundMark): Promise<Excerpt | null> {
   const sound = await copyPart(file, mark).catch(() => null);
   const copy = withAddress(sound ?? {});

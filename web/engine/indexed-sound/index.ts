@@ -73,7 +73,7 @@ const MAX_LATE_SECONDS = 1;
 function unindexed(element: HTMLMediaElement): Original | null {
   const original = awaiting.get(element);
   if (!original || !playsOriginal(element, original.src)) return null;
-  // Players of MP4 files are off by less than a tenth of a second, which is better than silence.
+  // In MP4 files, browsers miss the wanted moment by less than a tenth of a second, which is better than silence.
   return /\/(mp4|quicktime)$/.test(original.file.type) ? null : original;
 }
 

@@ -64,7 +64,7 @@ async function* piecesOf(
   const readNext = () => {
     if (at >= file.size) return;
     const read = bytesOf(file, at, PIECE_BYTES + OVERLAP_BYTES);
-    // If the caller stops early, nobody waits for the remaining pieces.
+    // If the caller stops early, errors of the remaining pieces don't matter.
     read.catch(() => {});
     reads.push(read);
     at += PIECE_BYTES;

@@ -40,13 +40,13 @@ const ROLES: Partial<Record<string, Role>> = {
 /** Returns the time that a mask or clipping path takes each time, whatever it contains. */
 const timeFor = (role: Role | undefined): number => (role === "mask" || role === "clip" ? TIME[role] : 0);
 
-/** What an element shows if everything in it is counted as often as it is shown. */
+/** Counts what an element shows. Parts that are shown several times are counted each time. */
 interface Total {
   /** Elements that the browser creates. */
   shapes: number;
   /** Corners of paths. A marker can be shown at each of them. */
   corners: number;
-  /** Microseconds for drawing, and those that are spent on patterns. */
+  /** Microseconds for drawing. `patterns`: additional microseconds for drawing patterns. */
   time: number;
   patterns: number;
 }
@@ -60,7 +60,7 @@ function add(sum: Total, { shapes, corners, time, patterns }: Total): void {
   sum.patterns += patterns;
 }
 
-/** An element that others can show, or that shows others, with the simple elements inside it. */
+/** An element that can show other elements or be shown by them, together with the simple elements inside it. */
 class Group {
   readonly own = nothing();
   readonly inside: Group[] = [];

@@ -6,7 +6,7 @@ import type { AudioSource, Stereo } from "./api";
 import type { SoundFiles } from "./files";
 import { Stretcher } from "./stretch";
 
-/** Computed values of a sound's volume per second. The volume is interpolated between them. */
+/** The volume of a sound is computed this many times per second, and interpolated in between. */
 const GAINS_PER_SECOND = 100;
 const END_MARGIN_SECONDS = 0.000001;
 /** Speeds that differ from 1 by less than this count as normal. */

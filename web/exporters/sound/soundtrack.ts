@@ -24,7 +24,7 @@ async function* mixedInAdvance(mix: FilmMix): AsyncGenerator<Stereo, void> {
   const pieces = mix.pieces()[Symbol.asyncIterator]();
   const next = () => {
     const piece = pieces.next();
-    // Nobody may wait for this piece any more if an earlier one fails.
+    // If an earlier piece has failed, an error of this one doesn't matter.
     piece.catch(() => {});
     return piece;
   };

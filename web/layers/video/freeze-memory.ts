@@ -151,7 +151,7 @@ App.on("freeze:captured", () => {
 
 for (const event of ["project:changed", "time:changed"] as const) App.on(event, tidySoon);
 
-// The next cut may follow at once.
+// Right after playback starts, the next freeze frame may be needed.
 App.on("play:state", ({ playing }) => playing && tidy());
 
 App.on("layer:left", (rt) => {

@@ -57,8 +57,8 @@ function stateAtStart(): DragState {
 }
 
 /**
- * Extends the clip until `time` or until the next clip begins, together with what hangs on it. Makes its composition long
- * enough.
+ * Extends the clip, and the layers that are attached to it, until `time` or until the next clip begins. Makes the
+ * clip's composition long enough.
  */
 function extendClip(clip: Layer, time: number, owners: readonly Layer[]): void {
   const compId = Project.compIdOf(clip);

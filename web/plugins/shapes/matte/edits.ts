@@ -153,10 +153,10 @@ export const edits = {
   migrate: (comps = Project.allComps()) => comps.reduce((hidden, comp) => hidden + migrateComp(comp), 0),
 } satisfies Partial<MatteApi>;
 
-/** Runtime parts of layers that are visible only because nobody uses them as a matte any more. */
+/** Runtime data of layers that are visible only because no other layer uses them as a matte any more. */
 const shownAgain = new WeakSet<Layer["rt"]>();
 
-/** Hides mattes again if their users come back, for example because these were cut out and pasted. */
+/** Hides mattes again if the layers that use them come back, for example by cutting and pasting. */
 function hideUsedAgain(data: CompData, before: ReadonlySet<Layer>): void {
   for (const source of mattesIn(data)) {
     if (shownAgain.delete(source.rt) && !before.has(source)) source.visible = false;

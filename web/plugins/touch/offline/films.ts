@@ -43,7 +43,10 @@ export const idsOf = (films: Films): Set<string> => new Set(Object.keys(films).m
 /** Films of the backups that are being made. The user may remove them from the project meanwhile. */
 const ofNewBackups = new Set<Films>();
 
-/** Runs `work`, which stores a backup without these films. The library keeps them from the beginning. */
+/**
+ * Runs `work`, which stores a backup without these films. Meanwhile, the library already keeps the films for this
+ * backup.
+ */
 export async function whileHolding<T>(films: Films, work: () => Promise<T>): Promise<T> {
   ofNewBackups.add(films);
   try {

@@ -129,7 +129,8 @@ presses.add({
   tools: ["select", "pen", "maskrect", "maskellipse"],
   press(event) {
     const owner = editsPaths(event) ? pressPath(event) : null;
-    // Whoever moves a whole shape after one of its vertices means the shape from then on.
+    // The press moves a whole shape. Keys such as Delete must then act on the shape, and no longer on selected
+    // vertices.
     if (!owner && !event.button && App.state.tool === "select") selectedKinds.get("path-vertices")!.leave();
     return owner;
   },
