@@ -21,7 +21,7 @@ const NEW_ALPHA = 8 * SMALL_ERRORS;
 /** Repeats the last pixel once. The next four values repeat it two to five times. */
 const SHORT_RUN = NEW_ALPHA + SMALL_ERRORS;
 const MAX_SHORT_RUN = 5;
-/** Repeats the last pixel more often. The number follows in groups of seven bits, the lowest first. */
+/** Repeats the last pixel more than five times. The number follows in groups of seven bits, the lowest first. */
 const RUN = SHORT_RUN + MAX_SHORT_RUN;
 /** First byte of a pixel from the table of recent pixels. Its place in the table follows. */
 const RECENT = RUN + 1;

@@ -23,7 +23,7 @@ declare module "./events" {
 interface RestState {
   /** Null while the pixels are still being compressed. `bitmap` is set then. */
   packed: PackedBitmap | null;
-  /** The bitmap, while it is kept for reading. Nobody changes it. */
+  /** The decompressed bitmap, while it is kept only for reading. */
   bitmap?: Bitmap;
   /**
    * The bitmap that was unpacked last, as long as other code still uses it. It is then used again, so that a drawing
@@ -66,8 +66,8 @@ function startRest(owner: BitmapOwner, rest: RestState): void {
 }
 
 /**
- * Call this when the owner's pixels may have changed. If somebody has painted on a bitmap that was only meant for
- * reading, or that was freed but is still in use, the compressed pixels are outdated. The bitmap then stays.
+ * Call this when the owner's pixels may have changed. If other code has painted on a bitmap that was only meant for
+ * reading, or that was freed but is still in use, the compressed pixels are outdated. The bitmap then stays in memory.
  */
 export function keepPainted(owner: BitmapOwner): void {
   const rest = rests.get(owner);
@@ -82,7 +82,7 @@ export const layToRest = (owner: BitmapOwner, packed: PackedBitmap): void =>
  * Compresses the owner's bitmap with the function `pack`, which returns null if that isn't possible. If other code asks
  * for the bitmap meanwhile, the bitmap stays in memory. Returns false only if the bitmap can't be compressed.
  *
- * Don't call this while somebody is painting on the bitmap.
+ * Don't call this while the user is painting on the bitmap.
  */
 export async function packAndRest(
   owner: BitmapOwner,

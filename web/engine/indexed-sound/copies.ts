@@ -32,10 +32,10 @@ type Copies = Map<Blob, KnownCopy>;
 const indexedCopies: Copies = new Map();
 /** Copies of sounds with gaps. In these copies, the gaps are filled with silence. */
 const filledCopies: Copies = new Map();
-/** Copies that nobody finds by their file: parts of recordings, and copies that failed in some player. */
+/** Copies that `knownCopy` doesn't find by their file: parts of recordings, and copies that a player couldn't play. */
 const otherCopies: Copies = new Map();
 
-/** Milliseconds after which a copy that nobody needs is deleted. */
+/** Milliseconds after which an unused copy is deleted. */
 const KEEP_MS = 30_000;
 const CHECK_INTERVAL_MS = 10_000;
 let checkTimer: ReturnType<typeof setInterval> | undefined;

@@ -10,8 +10,8 @@ const SIGNS: [ending: string, at: number, text: string][] = [
 const SIGN_BYTES = 8;
 
 /**
- * Returns a file under a name with an ending. Some dialogs for saving accept a name without one, and the browser can't
- * rename files. Such a file gets the ending that fits its first bytes; all other files are returned as they are.
+ * Adds the extension, such as ".mp4", to a file whose name has none. Some dialogs for saving accept such names, and the
+ * browser can't rename files. The first bytes of the file tell the right extension.
  */
 export async function withEnding(file: File): Promise<File> {
   if (extensionOf(file.name)) return file;

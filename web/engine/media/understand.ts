@@ -55,7 +55,7 @@ async function checkPicture(item: MediaItem): Promise<boolean> {
 
 /**
  * Media whose files don't tell how long they are. The browser has read them to their end, so their length is right, and
- * nobody needs to read these large files once more.
+ * these large files needn't be read again.
  */
 export const readToEnd = new WeakSet<MediaItem>();
 

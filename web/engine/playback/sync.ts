@@ -28,7 +28,7 @@ import { followGaps, type GapState } from "./gaps";
 import { sharesAtCuts, switchGain } from "./handover";
 import { isHeld } from "./held";
 import { heardGain, isSilent } from "./layer-gain";
-import { delaySlowSound, isDelayed, leadOver, startDelay } from "./slow-sound";
+import { delaySlowSound, isDelayed, secondsHeardAfterEnd, startDelay } from "./slow-sound";
 import { isStuck } from "./stuck";
 import { type ClipOccurrence, clipOccurrences, nextStart, untilEnd, untilStart } from "./walk";
 
@@ -148,14 +148,14 @@ export function areClipsReady(): boolean {
 function restingGain(layer: Layer, occurrence: ClipOccurrence, playing: boolean): number {
   const time = App.state.time + (occurrence.ahead ?? 0);
   const left = untilEnd(layer, occurrence);
-  // With looped playback, the clips at the start follow those at the end.
+  // With looped playback, a clip at the end of the film is followed by the clips at its start.
   const endedBeforeRestart = Engine.loop && left > 0 && time + left >= Engine.maxTime();
   const secondsSinceEnd = endedBeforeRestart ? time : -left;
-  const leadsOver =
+  const isStillHeard =
     playing &&
     secondsSinceEnd >= 0 &&
-    secondsSinceEnd < leadOver(Engine.rate * App.clipSpeed(layer)) * Engine.rate;
-  return isDelayed(layer) && !leadsOver ? 0 : heardGain(layer, occurrence.context);
+    secondsSinceEnd < secondsHeardAfterEnd(Engine.rate * App.clipSpeed(layer)) * Engine.rate;
+  return isDelayed(layer) && !isStillHeard ? 0 : heardGain(layer, occurrence.context);
 }
 
 /**

@@ -17,7 +17,7 @@ import {
 const TIME = { copy: 12, draw: 6, mask: 2400, clip: 190 };
 /** A pattern is drawn once and then repeated, so its shapes take less time by this factor. */
 const PATTERN_GAIN = 100;
-/** Pictures that take longer, in microseconds, are refused if they take so long because of nested elements. */
+/** Pictures that take more microseconds than this are refused if nested elements are the reason. */
 const MAX_TIME = 20_000_000;
 /**
  * A picture is nested if it takes this many times longer than if everything in its file was shown once. A sheet with
@@ -148,7 +148,7 @@ function contentOf(address: string): string {
 }
 
 interface Effort {
-  /** Microseconds for drawing the picture once more. */
+  /** Microseconds for drawing the picture again after it was loaded. */
   drawing: number;
   /** Microseconds for loading and drawing the picture. */
   all: number;

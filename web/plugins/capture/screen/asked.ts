@@ -1,7 +1,10 @@
 import { type Here, here } from "../../../model/moment";
 import { isExporting } from "../../../shell/export/running";
 
-/** Returns where a clip belongs that the user requests now. Returns undefined while an export moves the playhead. */
+/**
+ * Returns the composition and the time at which a clip must be inserted if the user requests it now. Returns undefined
+ * while an export moves the playhead.
+ */
 export const currentDestination = (): Here | undefined => (isExporting() ? undefined : here());
 
 /** Returns what to add to a message about a new layer. While an export runs, the layer is only added at its end. */

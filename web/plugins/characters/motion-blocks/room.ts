@@ -65,7 +65,7 @@ function extendClip(clip: Layer, time: number, owners: readonly Layer[]): void {
   const fps = Project.getCompData(compId)?.comp.fps;
   const end = ceilToFrame(time, fps);
   const clipEnd = Project.layerEnd(clip);
-  // The pictures of a skeleton may end before the skeleton itself.
+  // The clip of a skeleton may be long enough although the pictures on its bones end earlier. So it is always extended.
   if (!compId || (end <= clipEnd && hasPicture(clip))) return;
   const host = owners.find((owner) => hostedComp(owner) === compId);
   const until = Math.min(lengthen(compId, end, { host }), successorOf(clip)?.start ?? end);

@@ -12,8 +12,8 @@ import { PWA } from "../offline-api";
 const SIGNS_OF_USE = ["pointerdown", "pointermove", "wheel", "keydown", "focus", "visibilitychange"];
 
 /**
- * `isIdle` is called every second, and once a minute while the page is hidden. After a longer pause the computer has
- * been asleep, and somebody has just woken it.
+ * `isIdle` is called every second, and once a minute while the page is hidden. After a longer pause, the computer has
+ * been asleep and the user has just woken it.
  */
 const SLEEP_MS = 150_000;
 
