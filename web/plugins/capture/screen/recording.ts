@@ -173,9 +173,9 @@ export const recording = {
       void audio.ctx?.close();
       throw error;
     };
-    let rec: MediaRecorder;
+    let recorder: MediaRecorder;
     try {
-      rec = recorderFor(out, mime, size);
+      recorder = recorderFor(out, mime, size);
     } catch (error) {
       return giveUp(error);
     }
@@ -189,7 +189,7 @@ export const recording = {
     const keeper = new PieceKeeper(start, chunks, full);
     const made: ActiveRecording = {
       ...{
-        rec,
+        rec: recorder,
         display,
         mic,
         video,
@@ -204,7 +204,7 @@ export const recording = {
       },
       drop: () => keeper.drop(),
       unwatch: watchDiskSpace(() => chunks.reduce((sum, { size }) => sum + size, 0), full),
-      mime: rec.mimeType || mime,
+      mime: recorder.mimeType || mime,
       region: crop,
       begun: performance.now(),
       paused: false,
@@ -214,7 +214,7 @@ export const recording = {
     current = made;
     followRecorder(made, keeper);
     try {
-      rec.start(PIECE_MS);
+      recorder.start(PIECE_MS);
     } catch (error) {
       made.unwatch();
       void keeper.drop();
@@ -272,13 +272,13 @@ export const recording = {
   recordStream(stream, milliseconds) {
     return new Promise((resolve, reject) => {
       const type = Recorder.pickMime();
-      const rec = new MediaRecorder(stream, type ? { mimeType: type } : undefined);
+      const recorder = new MediaRecorder(stream, type ? { mimeType: type } : undefined);
       const pieces: Blob[] = [];
-      rec.ondataavailable = ({ data }) => void pieces.push(data);
-      rec.onerror = (event) => reject((event as ErrorEvent).error ?? new Error("MediaRecorder"));
-      rec.onstop = () => resolve(new Blob(pieces, { type: (rec.mimeType || type).split(";")[0] }));
-      rec.start(100);
-      if (milliseconds) setTimeout(() => rec.state !== "inactive" && rec.stop(), milliseconds);
+      recorder.ondataavailable = ({ data }) => void pieces.push(data);
+      recorder.onerror = (event) => reject((event as ErrorEvent).error ?? new Error("MediaRecorder"));
+      recorder.onstop = () => resolve(new Blob(pieces, { type: (recorder.mimeType || type).split(";")[0] }));
+      recorder.start(100);
+      if (milliseconds) setTimeout(() => recorder.state !== "inactive" && recorder.stop(), milliseconds);
     });
   },
 } satisfies Partial<RecordApi>;

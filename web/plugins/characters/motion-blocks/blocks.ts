@@ -140,8 +140,8 @@ export function dropBlocks(owner: Layer, gone: (id: string) => boolean): void {
  * of a layer, because `MotionBlocks.handOver` moves motions from one layer to another.
  */
 export function singleMotion({ mstr }: Pick<Layer, "mstr">, motion: MotionBlock): Layer {
-  const tr = mstr?.tr?.filter((track) => track.blk === motion.id);
-  return util.clone({ mblk: [motion], mstr: { ...mstr, tr } }) as Layer;
+  const tracks = mstr?.tr?.filter((track) => track.blk === motion.id);
+  return util.clone({ mblk: [motion], mstr: { ...mstr, tr: tracks } }) as Layer;
 }
 
 /**
@@ -232,16 +232,16 @@ export const blocks = {
     ),
 
   forRow(layer, index = MotionBlocks.index()) {
-    const ways = pathsInto(layer);
+    const paths = pathsInto(layer);
     const { fps } = App.project.comp;
     const items = MotionBlocks.all().flatMap(({ owner, blk: motion }) => {
       const span = index[motion.id];
-      const way = ways.get(owner.id);
+      const path = paths.get(owner.id);
       const here = span?.lids.has(layer.id);
-      if (!span || !(here || way)) return [];
-      const through = here ? [] : pathToKeys(owner, span, way!);
-      const [t0, t1] = [timeAround(through, span.min, fps), timeAround(through, span.max, fps)];
-      return [{ owner, blk: motion, t0, t1, off: t0 - span.min, tier: 0 }];
+      if (!span || !(here || path)) return [];
+      const through = here ? [] : pathToKeys(owner, span, path!);
+      const [start, end] = [timeAround(through, span.min, fps), timeAround(through, span.max, fps)];
+      return [{ owner, blk: motion, t0: start, t1: end, off: start - span.min, tier: 0 }];
     });
     return withLanes(items);
   },
@@ -271,15 +271,15 @@ export const blocks = {
   setSpeed(id, speed) {
     const found = MotionBlocks.find(id);
     if (!found) return;
-    const s = util.clamp(Number(speed) || 1, 0.1, 4);
+    const factor = util.clamp(Number(speed) || 1, 0.1, 4);
     const { start: begins } = connectedBlocks(id).blocks[0]!;
-    continueBehindCuts(found, begins + ((endOf(id) - begins) * (found.blk.s || 1)) / s);
+    continueBehindCuts(found, begins + ((endOf(id) - begins) * (found.blk.s || 1)) / factor);
     const { blocks, fpsOf, all } = connectedBlocks(id);
-    for (const { blk: motion, start } of blocks) Object.assign(motion, { t0: start, s });
+    for (const { blk: motion, start } of blocks) Object.assign(motion, { t0: start, s: factor });
     extendingClips(blocks, () => {
       for (const { keys, start } of blocks) {
         for (const { k: key, l: layer } of keys)
-          if (key.mo !== undefined) key.t = timeOf(key, start, s, fpsOf(layer));
+          if (key.mo !== undefined) key.t = timeOf(key, start, factor, fpsOf(layer));
       }
       sortKeys(all);
     });
