@@ -54,7 +54,7 @@ class FilmSound implements Soundtrack {
   /** Seconds of the film whose pictures were already encoded. */
   #reachedSeconds = 0;
   #closed = false;
-  /** Called when one of the values above has changed. */
+  /** Called when more sound or pictures were encoded, or when the sound was closed. */
   #listeners: (() => void)[] = [];
   /** Describes what is being done to mix the sound. */
   #step = "";

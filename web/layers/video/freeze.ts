@@ -22,7 +22,7 @@ declare module "../../core/records" {
 
 declare module "../../core/events" {
   interface Events {
-    /** The picture of a freeze frame takes up memory now. */
+    /** Emitted when the picture of a freeze frame was loaded into memory. */
     "freeze:captured": undefined;
   }
 }

@@ -37,7 +37,10 @@ function attach(target: Layer, source: Layer, mode?: string): void {
   if (before && before !== source) showUnused([before]);
 }
 
-/** Unfolds the section in the properties panel. Call this before an edit, because the edit rebuilds the panel. */
+/**
+ * Unfolds the section for mattes in the properties panel. Call this before an edit, because the edit rebuilds the
+ * panel.
+ */
 const openSection = () => UI.collapse.set("sec:plugin:matte", false);
 const matted = (targets: readonly Layer[]) => targets.filter((layer) => layer.matte);
 
