@@ -25,7 +25,10 @@ export const awaitsSound = (): boolean => secondsToWait() > 0;
 /** Returns how far sound is ahead of the playhead now, in seconds of the composition. */
 export const soundAhead = (): number => (runsAhead() ? Math.max(0, lead - secondsToWait()) * Engine.rate : 0);
 
-/** Returns the clock's time in seconds when the playhead was last moved, multiplied by the playback rate. */
+/**
+ * Returns the time of the computer's clock at the latest move of the playhead. It is counted in seconds of the
+ * composition, so it runs faster if the playback speed is higher.
+ */
 export const clockSeconds = (): number =>
   App.state.time - Engine._t0 + (Engine._wall0 / 1000 - secondsToWait()) * Engine.rate;
 

@@ -151,17 +151,17 @@ const hasPlayer = (layer: Layer): boolean => Boolean(App.layerMedia(layer));
 /** The separate player for a film's sound is opened this many seconds before the film starts. */
 const OPENED_SECONDS = 5;
 /**
- * The separate player is kept for this many seconds after the film's end, because its sound may lead over to the next
- * clip.
+ * A film may have a second player, which only plays the sound. It is kept for this many seconds after the film's end,
+ * because the sound may last until the next clip is heard.
  */
-const LEADING_OVER_SECONDS = 1;
+const KEPT_AFTER_END_SECONDS = 1;
 
 /** Whether a film is heard now, soon or a moment ago. */
 function needsVoice(film: Layer, { playing, next }: Occurrences): boolean {
   if (playing.length || !next) return playing.length > 0;
   const { wait } = nextStart(film, next);
   const left = untilEnd(film, next);
-  return (wait > 0 && wait < OPENED_SECONDS) || (left <= 0 && left > -LEADING_OVER_SECONDS);
+  return (wait > 0 && wait < OPENED_SECONDS) || (left <= 0 && left > -KEPT_AFTER_END_SECONDS);
 }
 
 /** Returns by how many seconds of the composition the sound that must play now is away from the playhead. */
