@@ -343,14 +343,14 @@ export const transport = {
     if (!exportHolds++) resetTaintedCanvases();
     Engine.exporting = true;
     Renderer.purpose = exportPurpose = purpose;
-    let newTime = true;
+    let held = true;
     return () => {
-      if (newTime && --exportHolds === 0) {
+      if (held && --exportHolds === 0) {
         Engine.exporting = false;
         Renderer.purpose = "whole";
         exportPurpose = "film";
       }
-      newTime = false;
+      held = false;
     };
   },
 } satisfies Partial<EngineApi>;

@@ -33,7 +33,7 @@ const videoOf = (layer: Layer): HTMLVideoElement | null => {
 };
 
 function measureLayers(sums: MemoryEstimate): void {
-  const seen = new Set<string>();
+  const met = new Set<string>();
   for (const layer of Project.allLayers()) {
     // Some layers have a list of canvases, such as a composition that contains itself.
     // Don't read the field `canvas`: a resting drawing would get its bitmap back.
@@ -41,9 +41,9 @@ function measureLayers(sums: MemoryEstimate): void {
     for (const value of names.flatMap((name) => layer.rt[name] as unknown))
       if (isCanvas(value)) sums.drawing += canvasBytes(value);
     sums.drawing += bitmapBytes(layer.rt);
-    const item = layer.data.mediaId && !seen.has(layer.data.mediaId) ? Media.get(layer.data.mediaId) : null;
+    const item = layer.data.mediaId && !met.has(layer.data.mediaId) ? Media.get(layer.data.mediaId) : null;
     if (!item) continue;
-    seen.add(item.id);
+    met.add(item.id);
     sums.media += canvasBytes({ width: item.width || 0, height: item.height || 0 }) * picturesOf(layer);
   }
 }
