@@ -52,8 +52,8 @@ class Places {
   #isPresent = ({ id }: Place) => this.#ids.includes(id);
 
   /**
-   * Finds the new pictures that have the name of a deleted one. Returns their ids by the ids of the deleted pictures.
-   * If several new pictures have the same name, the oldest one is chosen.
+   * Finds the new pictures that have the name of a deleted one. If there are several, the oldest counts. The keys are the
+   * ids of the deleted ones.
    */
   #findNamesakes(): Map<string, string> {
     const found = new Map<string, string>();
@@ -66,9 +66,8 @@ class Places {
   }
 
   /**
-   * Whether a picture is new and may replace a deleted one that has another name. That is the case if the user has
-   * moved it below an older picture, or if there is no older picture. A new picture that still lies on top may be meant
-   * for later.
+   * Whether the picture is new and may replace a deleted one without having its name. For this, the user must have put it
+   * below an older one. New pictures are added on top and may be meant for later, unless no older one is left.
    */
   #mayReplace(id: string): boolean {
     const older = this.#ids.filter((one) => this.#placeOf(one) && byAge(one, id) < 0);
@@ -78,7 +77,7 @@ class Places {
 
   /**
    * Finds the picture for each place. The place of a deleted picture shows the new one with the same name, or else the
-   * new one that the user has put there. If there is none, the place shows the picture of the place before.
+   * one that the user has put there. If there is none, it shows the picture before.
    */
   #findShown(): Map<Place, number> {
     const namesakes = this.#findNamesakes();
@@ -98,9 +97,8 @@ class Places {
   #replacedBy = (id: string) => this.#list.find((place) => this.#ids[this.#shown.get(place)!] === id);
 
   /**
-   * Whether the user has put a new picture where a deleted one was, and no new picture beside it could be the
-   * replacement instead. Returns false for a picture that has the name of the deleted one: it replaces the deleted one
-   * wherever it is.
+   * Whether the user has put a new picture to where a deleted one was, and no new picture beside it could be meant
+   * instead. One with the same name isn't meant here: it replaces the deleted one wherever it is.
    */
   #clearlyReplaces(id: string): boolean {
     const replaced = this.#placeOf(id) ? undefined : this.#replacedBy(id);
@@ -188,14 +186,14 @@ class Places {
 
 /**
  * Call this after pictures were added, deleted, moved or renamed. `before` and `now` contain them from bottom to top.
- * `known` is the result of the last call: the pictures that have a place (see `Place`), including deleted ones. At
- * first, all pictures have one.
+ * `known` is the result of the last call: the pictures that have a place (see `Place`), including deleted ones.
+ * At first, all pictures have one.
  *
  * - If pictures with a place change their order, the places stay, so each choice selects another picture.
  *
- * - New pictures get a place when something selects them. Until then, they can be moved without changing what is
- * selected. But a new picture that has the name of a deleted one, or was put in its place, is selected instead of the
- * deleted one.
+ * - New pictures get a place when something selects them. Until then, they can be moved without changing what
+ *   is selected. But if one has the name of a deleted picture, or was put where this was, it is selected
+ *   instead of it.
  *
  * - If a deleted picture returns, it is selected again.
  */
