@@ -47,8 +47,8 @@ export interface Kernel extends ReturnType<typeof registration> {
   getSelectedLayer(): Layer | null;
   setSelection(ids?: readonly string[]): void;
   /**
-   * Runs `work`, which may select layers, and then selects the former ones again. Sends `selection:changed`
-   * only if the work has removed some of these. If it has replaced all of them, its own selection stays.
+   * Runs `work`, which may select layers, and then selects the same layers as before. Sends `selection:changed` only if
+   * `work` has removed some of these layers. If it has replaced all of them, the selection made by `work` stays.
    */
   keepSelection<T>(work: () => T): T;
   layerType(layer: Layer): LayerTypeDef | undefined;

@@ -20,7 +20,7 @@ export function newBitmap(width: number, height: number): Bitmap {
 }
 
 /**
- * Error: a new picture isn't complete, so it must not replace what it was made from. The message tells the user why, and
+ * Thrown if a new picture is incomplete, so that it doesn't replace its original. The message tells the user why, and
  * what helps.
  */
 export class IncompletePicture extends Error {}
@@ -30,10 +30,7 @@ export const noMemory = (): IncompletePicture =>
     "Không đủ bộ nhớ cho hình — hãy lưu dự án, đóng bớt thẻ trình duyệt và chương trình khác rồi thử lại",
   );
 
-/**
- * Throws an error if the browser has no memory for a canvas. It ignores whatever is painted on such a canvas, which then
- * looks empty.
- */
+/** Throws an error if the browser has no memory for a canvas. Such a canvas stays empty, whatever is painted on it. */
 export function requireMemory(pen: Pen | CanvasRenderingContext2D): void {
   const pixel = pen.getImageData(0, 0, 1, 1);
   if (pixel.data[3]) return;

@@ -344,7 +344,7 @@ export interface CommandDef {
   enabled?(): boolean;
   /**
    * Whether `run` tells the user what is missing when the command is disabled, for example that no clip is selected.
-   * Its key then runs it also while menus show it as disabled.
+   * The command's key then also works while menus show the command as disabled.
    */
   explains?: boolean;
   checked?(): boolean;

@@ -31,9 +31,10 @@ const MIN_DETERMINANT = 1e-12;
 
 /** Inverts a transform. A transform that scales to zero still gives finite numbers. */
 export function invMat([a, b, c, d, e, f]: Readonly<Matrix>): Matrix {
-  let det = a * d - b * c;
-  if (Math.abs(det) < MIN_DETERMINANT) det = det < 0 ? -MIN_DETERMINANT : MIN_DETERMINANT;
-  const [A, B, C, D] = [d / det, -b / det, -c / det, a / det];
+  let determinant = a * d - b * c;
+  if (Math.abs(determinant) < MIN_DETERMINANT)
+    determinant = determinant < 0 ? -MIN_DETERMINANT : MIN_DETERMINANT;
+  const [A, B, C, D] = [d / determinant, -b / determinant, -c / determinant, a / determinant];
   return [A, B, C, D, -(A * e + C * f), -(B * e + D * f)];
 }
 

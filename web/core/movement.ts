@@ -1,10 +1,10 @@
-/** How many steps the program's work has taken since the page was opened. */
+/** Number of steps of long work that were reported since the page was opened. */
 let steps = 0;
 
 /**
- * Reports that some lasting work has got on by a step: a piece of a file was read, a picture decoded, a drawing loaded.
- * Whoever waits for such work gives up only if no step is reported for a long time, so on slow computers everything
- * takes longer, but nothing is left out.
+ * Reports one step of long work, for example that a piece of a file was read or a picture was decoded. Code that waits
+ * for such work only gives up if no step is reported for a long time. So on slow computers, everything takes longer but
+ * nothing is left out.
  */
 export function noteStep(): void {
   steps++;

@@ -3,10 +3,10 @@ import { answerOf, Database } from "./database";
 const STORE = "parts";
 const database = new Database("kivrel-unfinished", 1, (made) => made.createObjectStore(STORE));
 
-/** Parts that are older than this were left behind when the program ended while it stored them. */
+/** Database entries that are older than this are remains: the program ended before it could delete them. */
 const LEFT_BEHIND_AFTER_MS = 24 * 60 * 60 * 1000;
 
-/** Returns how many more bytes the browser stores for the program, or infinity if it doesn't tell. */
+/** Returns how many more bytes the browser can store for the program, or infinity if that is unknown. */
 async function roomLeft(): Promise<number> {
   const { quota, usage = 0 } = (await navigator.storage?.estimate?.()) ?? {};
   return quota ? quota - usage : Number.POSITIVE_INFINITY;

@@ -14,21 +14,22 @@
 /** Number of combinations of errors from -1 to 1 in three channels. */
 const SMALL_ERRORS = 27;
 
-// The first byte of each pixel. Smaller values contain small errors and a change of the alpha by -4 to 3.
-/** A new alpha follows. The errors are added to this value. */
+// The first byte of a pixel tells how the pixel is stored. These are its possible values. Values below `NEW_ALPHA`
+// contain small errors and a change of the alpha by -4 to 3.
+/** First byte of a pixel whose new alpha follows. The small errors of its colour are added to this value. */
 const NEW_ALPHA = 8 * SMALL_ERRORS;
-/** The last pixel is repeated once to five times. */
+/** Repeats the last pixel once. The next four values repeat it two to five times. */
 const SHORT_RUN = NEW_ALPHA + SMALL_ERRORS;
 const MAX_SHORT_RUN = 5;
-/** The last pixel is repeated. The length follows in groups of seven bits, the lowest first. */
+/** Repeats the last pixel more than five times. The number follows in groups of seven bits, the lowest first. */
 const RUN = SHORT_RUN + MAX_SHORT_RUN;
-/** A pixel from the table of recent pixels. Its place follows. */
+/** First byte of a pixel from the table of recent pixels. Its place in the table follows. */
 const RECENT = RUN + 1;
-/** The alpha and errors from -16 to 15 follow, in three bytes. */
+/** First byte of a pixel whose alpha and colour errors from -16 to 15 follow, in three bytes. */
 const LARGE_ERRORS = RUN + 2;
-/** Red, green and blue of an opaque pixel follow. */
+/** First byte of an opaque pixel. Its red, green and blue follow. */
 const OPAQUE = RUN + 3;
-/** The whole pixel follows. */
+/** First byte of a pixel that follows in full. */
 const PIXEL = RUN + 4;
 
 const MAX_BYTES_PER_PIXEL = 5;

@@ -48,7 +48,8 @@ export interface ProjectsApi {
   recoverMedia(ids: readonly string[], quietly?: boolean): Promise<string[]>;
   /**
    * Whether media files of any project are still being copied into the library. Until then, the user must not choose a
-   * file in a dialog for saving: the browser would empty it at once, and it may be one of these.
+   * file in a dialog for saving: the browser would empty the chosen file at once, and this may be one of the files that
+   * are being copied.
    */
   isCopying(): boolean;
   /** Waits until `isCopying` is false, or until `signal` is aborted. */

@@ -10,32 +10,33 @@ export interface BitmapOwner {
 
 declare module "./events" {
   interface Events {
-    /** The pixels of a resting drawing were needed, and take up memory again. */
+    /** The bitmap of a resting drawing, which was compressed to save memory, was unpacked and takes up memory again. */
     "bitmap:unpacked": undefined;
   }
 }
 
 /**
- * State of a resting drawing. Its owner still has the field `canvas`, but reading this field ends the rest: whoever
- * gets the bitmap there may paint on it, and the compressed pixels would then be outdated.
+ * State of a resting drawing, whose bitmap was compressed to save memory. The owner still has the field `canvas`.
+ * Reading this field ends the rest: the reader may paint on the bitmap, and the compressed pixels would then be
+ * outdated.
  */
-interface Rest {
+interface RestState {
   /** Null while the pixels are still being compressed. `bitmap` is set then. */
   packed: PackedBitmap | null;
-  /** The bitmap, while it is kept for reading. Nobody changes it. */
+  /** The decompressed bitmap, while it is kept only for reading. */
   bitmap?: Bitmap;
   /**
-   * Leads to the bitmap as long as anything else uses it, so that a drawing never has two bitmaps. If somebody still
-   * had it and painted on it, the paint would not be lost.
+   * The bitmap that was unpacked last, as long as other code still uses it. It is then used again, so that a drawing
+   * never has two bitmaps and no paint is lost.
    */
   last?: WeakRef<Bitmap>;
   /** Time of the last use of the bitmap, in milliseconds. */
   readAt: number;
 }
 
-const rests = new WeakMap<BitmapOwner, Rest>();
+const rests = new WeakMap<BitmapOwner, RestState>();
 
-function bitmapOf(rest: Rest): Bitmap {
+function bitmapOf(rest: RestState): Bitmap {
   if (rest.bitmap) return rest.bitmap;
   rest.bitmap = rest.last?.deref() ?? unpackBitmap(rest.packed!);
   App.emit("bitmap:unpacked");
@@ -48,13 +49,13 @@ function setCanvas(owner: BitmapOwner, value: Bitmap | undefined): void {
   Object.defineProperty(owner, "canvas", { value, writable: true, enumerable: true, configurable: true });
 }
 
-function endRest(owner: BitmapOwner, rest: Rest): Bitmap {
+function endRest(owner: BitmapOwner, rest: RestState): Bitmap {
   const bitmap = bitmapOf(rest);
   setCanvas(owner, bitmap);
   return bitmap;
 }
 
-function startRest(owner: BitmapOwner, rest: Rest): void {
+function startRest(owner: BitmapOwner, rest: RestState): void {
   rests.set(owner, rest);
   Object.defineProperty(owner, "canvas", {
     get: () => endRest(owner, rest),
@@ -65,8 +66,8 @@ function startRest(owner: BitmapOwner, rest: Rest): void {
 }
 
 /**
- * Call this when the owner's pixels may have changed. If somebody has painted on a bitmap that was only meant for
- * reading, or that was freed but is still in use, the compressed pixels are outdated. The bitmap then stays.
+ * Call this when the owner's pixels may have changed. If other code has painted on a bitmap that was only meant for
+ * reading, or that was freed but is still in use, the compressed pixels are outdated. The bitmap then stays in memory.
  */
 export function keepPainted(owner: BitmapOwner): void {
   const rest = rests.get(owner);
@@ -78,17 +79,17 @@ export const layToRest = (owner: BitmapOwner, packed: PackedBitmap): void =>
   startRest(owner, { packed, readAt: Number.NEGATIVE_INFINITY });
 
 /**
- * Compresses the owner's bitmap with the function `pack`, which returns null if that isn't possible. If anybody asks
- * for the bitmap meanwhile, the drawing doesn't rest. Returns false only if the bitmap can't be compressed.
+ * Compresses the owner's bitmap with the function `pack`, which returns null if that isn't possible. If other code asks
+ * for the bitmap meanwhile, the bitmap stays in memory. Returns false only if the bitmap can't be compressed.
  *
- * Don't call this while somebody is painting on the bitmap.
+ * Don't call this while the user is painting on the bitmap.
  */
 export async function packAndRest(
   owner: BitmapOwner,
   pack: (bitmap: Bitmap) => Promise<PackedBitmap | null>,
 ): Promise<boolean> {
   const bitmap = owner.canvas!;
-  const rest: Rest = { packed: null, bitmap, readAt: Number.NEGATIVE_INFINITY };
+  const rest: RestState = { packed: null, bitmap, readAt: Number.NEGATIVE_INFINITY };
   startRest(owner, rest);
   const packed = await pack(bitmap).catch(() => null);
   if (rests.get(owner) !== rest) return true;
@@ -98,8 +99,8 @@ export async function packAndRest(
 }
 
 /**
- * Returns the owner's bitmap for reading. It must not be changed; for painting, use the field `canvas`. A resting
- * drawing gets its bitmap only for a while, and needn't be compressed again afterwards.
+ * Returns the owner's bitmap for reading. It must not be changed; for painting, use the field `canvas`. If the drawing
+ * is resting, its bitmap is unpacked only for a while. It needn't be compressed again afterwards.
  */
 export function readBitmap(owner: BitmapOwner): Bitmap | undefined {
   const rest = rests.get(owner);
@@ -108,7 +109,7 @@ export function readBitmap(owner: BitmapOwner): Bitmap | undefined {
   return bitmapOf(rest);
 }
 
-/** Frees the bitmap that a resting drawing got for reading, as soon as nobody uses it any more. */
+/** Frees a bitmap that was decompressed only for reading, as soon as it isn't used any more. */
 export function releaseBitmap(owner: BitmapOwner): void {
   const rest = rests.get(owner);
   if (!rest?.packed || !rest.bitmap) return;
@@ -116,7 +117,7 @@ export function releaseBitmap(owner: BitmapOwner): void {
   rest.bitmap = undefined;
 }
 
-/** Returns the compressed pixels of a resting drawing. */
+/** Returns the compressed pixels of a resting drawing; null if the drawing isn't resting. */
 export const packedOf = (owner: BitmapOwner): PackedBitmap | null => rests.get(owner)?.packed ?? null;
 
 /** Returns the bitmap if it takes up memory now. It must not be changed. */
@@ -135,6 +136,6 @@ export function bitmapBytes(owner: BitmapOwner): number {
   return (bitmap ? canvasBytes(bitmap) : 0) + (packedOf(owner)?.bytes.length ?? 0);
 }
 
-/** Returns how many milliseconds ago the bitmap of a resting drawing was last used. */
+/** Returns how many milliseconds ago the bitmap of a compressed drawing was last used. */
 export const msSinceRead = (owner: BitmapOwner): number =>
   performance.now() - (rests.get(owner)?.readAt ?? Number.NEGATIVE_INFINITY);

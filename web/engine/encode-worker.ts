@@ -25,7 +25,7 @@ function draw({ picture, w, h }: EncodeOrder): void {
   }
   const pen = penOf(canvas);
   try {
-    // The file may become the only copy of a drawing, which must not be an empty one.
+    // Without enough memory, the canvas would stay empty, but this file may become the only copy of a drawing.
     requireMemory(pen);
     // "copy" replaces the previous picture, which would otherwise shine through a transparent one.
     pen.globalCompositeOperation = "copy";

@@ -29,8 +29,9 @@ const LOOK_INTERVAL_MS = 20;
  */
 const MAX_LOOKS_FOR_EXPECTED = 250;
 /**
- * In some films, browsers show a neighbouring picture after a seek. In these films, the old picture is accepted after
- * this many looks, and any other one earlier.
+ * In some films, browsers show a neighbouring picture after a seek, so the expected one never comes. In these films, a
+ * new picture is accepted after `MAX_LOOKS_FOR_ANY` looks. If the picture doesn't change, the wait ends after
+ * `MAX_LOOKS_FOR_NEW` looks.
  */
 const MAX_LOOKS_FOR_NEW = 100;
 const MAX_LOOKS_FOR_ANY = 15;
@@ -89,12 +90,15 @@ export async function showsWrongPicture(video: HTMLVideoElement): Promise<boolea
   return begin !== null && shown !== null && !isSamePicture(shown, begin);
 }
 
-/** An element may have missed its time if it is later by more than this many seconds after a seek. */
+/**
+ * If a media element is later than the requested time by more than this many seconds after a seek, it may be unable to
+ * show that time.
+ */
 const MISSED_SECONDS = 0.005;
 
 /**
- * Finds out whether there are times in the film to which the element can't go, as soon as it arrives later than wanted.
- * Then calls `onFound`.
+ * Calls `onFound` once it is known that the element can't show the beginning of its film. Some browsers then seek to a
+ * later time than requested.
  */
 export function watchReach(video: HTMLVideoElement, onFound: () => void): void {
   let wanted = 0;
@@ -118,8 +122,8 @@ export function watchReach(video: HTMLVideoElement, onFound: () => void): void {
 }
 
 /**
- * Resolves to true at the element's next event `name`. Resolves to false after an error, or if nothing gets on for
- * `limit` milliseconds.
+ * Resolves to true at the element's next event `name`. Resolves to false after an error, or if the program makes no
+ * progress for `limit` milliseconds.
  */
 async function nextEvent(video: HTMLVideoElement, name: string, limit: number): Promise<boolean> {
   const listening = new AbortController();
@@ -135,7 +139,10 @@ async function nextEvent(video: HTMLVideoElement, name: string, limit: number): 
   return happened;
 }
 
-/** Waits for the element's next picture, but at most until the next look: in a hidden page, browsers don't report new pictures. */
+/**
+ * Waits for the element's next picture, but not longer than `LOOK_INTERVAL_MS`: in a hidden page, browsers don't report
+ * new pictures.
+ */
 function nextPicture(video: HTMLVideoElement): Promise<void> {
   return new Promise((resolve) => {
     const id = video.requestVideoFrameCallback(() => resolve());

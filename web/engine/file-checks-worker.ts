@@ -14,7 +14,7 @@ export interface ReadabilityOrder {
   files: Blob[];
 }
 
-/** An SVG file of which is asked whether a browser could show it in a reasonable time. */
+/** Asks whether a browser could show this SVG file in a reasonable time. */
 export interface PictureOrder {
   svg: Blob;
 }

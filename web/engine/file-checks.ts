@@ -19,7 +19,7 @@ const openOrders = new Map<number, (answer?: FileCheckAnswer) => void>();
 /** Milliseconds without orders after which the worker is stopped, to free its memory. */
 const IDLE_MS = 5000;
 
-/** Open orders resolve with undefined. */
+/** Stops the worker. Orders without an answer resolve to undefined. */
 function stopWorker(): void {
   worker?.terminate();
   worker = undefined;

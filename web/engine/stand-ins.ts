@@ -6,11 +6,11 @@ import type { NestingStep } from "../model/project/within";
 import { pauseElement } from "./seeking";
 
 /**
- * Stand-ins for clips that are shown at several of their times at once.
+ * Players for clips that are shown at several of their times at once.
  *
  * That happens if a composition is nested several times, some seconds apart, for example as an echo. But a layer's
- * runtime data (`rt`) has only one media element and one decoded picture. So for each further time, a stand-in takes
- * the place of the layer: a copy of the layer with runtime data of its own.
+ * runtime data (`rt`) has only one media element and one decoded picture. So each further time gets a stand-in: a copy
+ * of the layer with runtime data of its own.
  */
 interface Player {
   rt: LayerRuntime;
@@ -18,7 +18,7 @@ interface Player {
   t: number;
   /** Difference between `t` and the time in the outermost composition. It stays the same while the clip plays. */
   shift: number;
-  /** Whether the player isn't needed now. A stand-in is freed by `timer` then. */
+  /** Whether the player isn't needed now. `timer` will then free it, unless it is the layer's own player. */
   isIdle: boolean;
   timer?: ReturnType<typeof setTimeout>;
 }
@@ -31,12 +31,14 @@ export interface ClipPlace {
 
 /** Times that differ by less than this many seconds are equal, apart from rounding. */
 const SAME_TIME_SECONDS = 0.001;
-/** A stand-in that wasn't needed for this many milliseconds is freed. */
+/**
+ * A stand-in (a layer's copy with a media element of its own) is freed if it wasn't needed for this many milliseconds.
+ */
 const IDLE_MS = 5000;
 
 /**
- * The players of each clip that has needed a stand-in, by the layer's own runtime data. The first player is the layer
- * itself.
+ * The players of each clip that has needed a stand-in. The key is the runtime data of the clip's layer, which is also
+ * the first player.
  */
 const players = new Map<LayerRuntime, Player[]>();
 
@@ -49,20 +51,20 @@ function shiftOf({ context, above }: ClipPlace): number {
   return outermost ? context.t - outermost.t : 0;
 }
 
-function free(own: LayerRuntime, player: Player): void {
-  const all = players.get(own)?.filter((one) => one !== player) ?? [];
-  if (all.length > 1) players.set(own, all);
-  else players.delete(own);
+function freeStandIn(layerRt: LayerRuntime, player: Player): void {
+  const all = players.get(layerRt)?.filter((one) => one !== player) ?? [];
+  if (all.length > 1) players.set(layerRt, all);
+  else players.delete(layerRt);
   clearTimeout(player.timer);
   freePlayer(player.rt);
 }
 
-function rest(own: LayerRuntime, player: Player): void {
+function pausePlayer(layerRt: LayerRuntime, player: Player): void {
   if (player.isIdle) return;
   player.isIdle = true;
   const element = player.rt.video ?? player.rt.audio;
   if (element) pauseElement(element);
-  if (player.rt !== own) player.timer = setTimeout(free, IDLE_MS, own, player);
+  if (player.rt !== layerRt) player.timer = setTimeout(freeStandIn, IDLE_MS, layerRt, player);
 }
 
 function newPlayer(rt: LayerRuntime): Player {
@@ -70,11 +72,12 @@ function newPlayer(rt: LayerRuntime): Player {
 }
 
 /**
- * Chooses a player for each place. A clip that goes on in the same place keeps its player, so that it needn't seek.
+ * Chooses a player for each place where a clip is shown. A place that was shown before keeps its player, which then
+ * needn't seek.
  */
-function choosePlayers(own: LayerRuntime, places: readonly ClipPlace[]): Player[] {
-  const known = players.get(own) ?? [newPlayer(own)];
-  const unused = new Set(known);
+function choosePlayers(layerRt: LayerRuntime, places: readonly ClipPlace[]): Player[] {
+  const currentPlayers = players.get(layerRt) ?? [newPlayer(layerRt)];
+  const unused = new Set(currentPlayers);
   const take = (player?: Player) => {
     if (player) unused.delete(player);
     return player;
@@ -83,50 +86,51 @@ function choosePlayers(own: LayerRuntime, places: readonly ClipPlace[]): Player[
     Math.abs(player.shift - shiftOf(place)) < SAME_TIME_SECONDS;
   const kept = places.map((place) => take([...unused].find(isIn(place))));
   const chosen = kept.map((player) => player ?? take([...unused][0]) ?? newPlayer({}));
-  for (const player of unused) rest(own, player);
-  const all = [...new Set([...known, ...chosen])];
-  if (all.length > 1) players.set(own, all);
+  for (const player of unused) pausePlayer(layerRt, player);
+  const all = [...new Set([...currentPlayers, ...chosen])];
+  if (all.length > 1) players.set(layerRt, all);
   return chosen;
 }
 
-let latestCast = 0;
+let assignments = 0;
 
-/**
- * Returns a number that changes with each call of `castPlaces`. The media elements that were chosen before may then
- * have moved to other times.
- */
-export const castNumber = (): number => latestCast;
+/** Returns how often `assignPlayers` was called. After a further call, media elements may have moved to other times. */
+export const assignmentCount = (): number => assignments;
 
 const withRuntime = (layer: Layer, rt: LayerRuntime): Layer => (rt === layer.rt ? layer : { ...layer, rt });
 
 /**
- * Returns for each place of a clip the layer that is shown there: the layer itself, or a stand-in. `places` contains
- * all clips that are needed now, each with the places where it has different times.
+ * Returns, for each place where a clip is shown, the layer or stand-in to draw there. `places` contains all clips that
+ * are needed now, each with the places where it is shown at different times.
  */
-export function castPlaces<Place extends ClipPlace>(
+export function assignPlayers<Place extends ClipPlace>(
   places: ReadonlyMap<Layer, readonly Place[]>,
 ): [Layer, Place][] {
-  latestCast++;
-  const cast: [Layer, Place][] = [];
-  const left = new Set(players.keys());
+  assignments++;
+  const assigned: [Layer, Place][] = [];
+  const noLongerShown = new Set(players.keys());
   for (const [layer, all] of places) {
-    left.delete(layer.rt);
+    noLongerShown.delete(layer.rt);
     if (all.length < 2 && !players.has(layer.rt)) {
-      for (const place of all) cast.push([layer, place]);
+      for (const place of all) assigned.push([layer, place]);
       continue;
     }
     const chosen = choosePlayers(layer.rt, all);
     for (const [i, player] of chosen.entries()) {
       clearTimeout(player.timer);
       Object.assign(player, { t: all[i]!.context.t, shift: shiftOf(all[i]!), isIdle: false });
-      cast.push([withRuntime(layer, player.rt), all[i]!]);
+      assigned.push([withRuntime(layer, player.rt), all[i]!]);
     }
   }
-  for (const own of left) for (const player of players.get(own)!) rest(own, player);
-  return cast;
+  for (const layerRt of noLongerShown)
+    for (const player of players.get(layerRt)!) pausePlayer(layerRt, player);
+  return assigned;
 }
 
-/** Returns the layer or the stand-in that shows the clip at the time `t` of its composition. */
+/**
+ * A clip that is shown at several of its times at once has a copy of its layer for each further time. Returns the layer
+ * or the copy that shows the clip at the time `t` of its composition.
+ */
 export function standInAt(layer: Layer, t: number): Layer {
   const all = players.get(layer.rt)?.filter(({ isIdle }) => !isIdle);
   if (!all?.length) return layer;
@@ -134,14 +138,14 @@ export function standInAt(layer: Layer, t: number): Layer {
   return withRuntime(layer, nearest.rt);
 }
 
-/** Returns the runtime data of all layers and their stand-ins. */
+/** Returns the runtime data of all layers, and of the copies (stand-ins) that show the same clips at other times. */
 export const allRuntimes = (): LayerRuntime[] => [
   ...Project.allLayers().flatMap(({ rt }) => rt ?? []),
   ...[...players.values()].flatMap((all) => all.slice(1).map(({ rt }) => rt)),
 ];
 
-function freeAll(own: LayerRuntime): void {
-  for (const player of players.get(own)?.slice(1) ?? []) free(own, player);
+function freeAll(layerRt: LayerRuntime): void {
+  for (const player of players.get(layerRt)?.slice(1) ?? []) freeStandIn(layerRt, player);
 }
 
 App.on("layer:left", freeAll);

@@ -13,10 +13,10 @@ const failure = (message: string, mark: Partial<LimitError>): LimitError =>
 const LOOK_INTERVAL_MS = 250;
 
 /**
- * Calls `giveUp` when the program's work hasn't got on for `limit` milliseconds. Returns a function that ends the
- * watch.
+ * Calls `giveUp` when the program's work has made no progress for `limit` milliseconds. Returns a function that ends
+ * the watch.
  *
- * The time is counted in looks, not read off a clock. Otherwise work would seem to stand still after the computer has
+ * The time is counted in checks, not read off a clock. Otherwise work would seem to stand still after the computer has
  * slept, or while the page was too busy to hear of any step.
  */
 function watchForStandstill(limit: number, giveUp: () => void): () => void {

@@ -104,7 +104,10 @@ layerTypes.add({
     return seen ? seen.box && toLayerBox(seen.box, child!) : undefined;
   },
 
-  /** A composition that was cut together with its clip grows with it again, so it counts as long as it was. */
+  /**
+   * A cut shortens the composition inside the clip. When the clip is extended again, the composition grows too, so its
+   * length before the cut counts.
+   */
   mediaDuration(layer) {
     const { duration = 0, cut } = compIn(layer)?.comp ?? {};
     return Math.max(duration, Number(cut?.duration) || 0);

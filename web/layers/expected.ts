@@ -30,18 +30,21 @@ function secondsUntil({ start, dur }: Layer, t: number, duration: number): numbe
   return Math.max(SOON, Engine.playing || Engine.exporting ? afterEnd : Math.min(past, afterEnd));
 }
 
-/** For how many seconds a layer that shows one of several pictures is examined in advance, and in which steps. */
-const SWITCHED = { seconds: 2, step: 1 / 12 };
+/**
+ * For layers that show one of several pictures: how many seconds ahead their pictures are looked up, and in which
+ * steps.
+ */
+const LOOK_AHEAD = { seconds: 2, step: 1 / 12 };
 
 /**
- * Returns when a layer that shows one picture at a time, such as mouth shapes, will show each of them. Returns null if
- * the layer isn't of this kind.
+ * Returns when a layer that shows one picture at a time, such as mouth shapes, will show each of its pictures, in
+ * seconds from now. Returns null if the layer isn't of this kind.
  */
 function switchedPictures({ layer, t }: NonNullable<Place["above"]>): Map<Layer, number> | null {
   const only = App.layerType(layer)?.shownInside;
   if (!only) return null;
   const waits = new Map<Layer, number>();
-  for (let wait = 0; wait < SWITCHED.seconds; wait += SWITCHED.step) {
+  for (let wait = 0; wait < LOOK_AHEAD.seconds; wait += LOOK_AHEAD.step) {
     const shown = only(layer, Math.max(t, layer.start) + wait);
     if (shown && !waits.has(shown)) waits.set(shown, wait);
   }
@@ -55,14 +58,14 @@ function* removedRuntimes(): Generator<LayerRuntime> {
 }
 
 /**
- * Returns all layers whose pictures are `meant`, those first that are visible now or will be soon. Layers outside the
- * displayed composition come last.
+ * Returns all layers whose pictures are `isWanted`, beginning with those that are visible now or will be soon. Layers
+ * outside the displayed composition come last.
  */
-export function expectedLayers(meant: (rt: LayerRuntime, layer?: Layer) => boolean): ExpectedLayer[] {
+export function expectedLayers(isWanted: (rt: LayerRuntime, layer?: Layer) => boolean): ExpectedLayer[] {
   const found = new Map<LayerRuntime, ExpectedLayer>();
   const add = (rt: LayerRuntime, seconds: number, layer?: Layer) => {
     const known = found.get(rt);
-    if (meant(rt, layer) && (!known || seconds < known.seconds)) found.set(rt, { rt, seconds, layer });
+    if (isWanted(rt, layer) && (!known || seconds < known.seconds)) found.set(rt, { rt, seconds, layer });
   };
   const { layers, comp } = Inplace.hostData();
   const switched = new Map<Place["above"], Map<Layer, number> | null>();

@@ -18,16 +18,16 @@ declare module "../core/records" {
 }
 
 /** Converts the box of a picture's painted part from pixels to layer coordinates; null if the picture is empty. */
-function placeOf({ box, width, height }: PaintedPart, { w, h }: LayerSize): Box | null {
+function layerBoxOf({ box, width, height }: PaintedPart, { w, h }: LayerSize): Box | null {
   if (!box) return null;
   const [x, y] = [w / width, h / height];
   return { x0: box.x0 * x - w / 2, y0: box.y0 * y - h / 2, x1: box.x1 * x - w / 2, y1: box.y1 * y - h / 2 };
 }
 
 function drawPart(ctx: CanvasRenderingContext2D, part: PaintedPart, size: LayerSize): void {
-  const place = placeOf(part, size);
-  if (!place || !part.picture) return;
-  const { x0, y0, x1, y1 } = place;
+  const box = layerBoxOf(part, size);
+  if (!box || !part.picture) return;
+  const { x0, y0, x1, y1 } = box;
   ctx.drawImage(part.picture, x0, y0, x1 - x0, y1 - y0);
 }
 
@@ -60,7 +60,7 @@ layerTypes.add({
 
   painted(layer, t) {
     const part = App.layerType(layer)?.picture?.(layer, t) ? knownPart(layer) : undefined;
-    return part && placeOf(part, Renderer.layerSize(layer, t));
+    return part && layerBoxOf(part, Renderer.layerSize(layer, t));
   },
 
   draw(ctx, layer, t, { w, h }) {

@@ -98,7 +98,7 @@ export const dialogs = {
       if (closed || options.canClose?.(reason) === false) return;
       closed = true;
       overlay.remove();
-      pop();
+      closeModal();
       giveBack();
       options.onClose?.();
     };
@@ -129,7 +129,7 @@ export const dialogs = {
     const overlay = util.h("div", { class: "dlg-overlay" }, el);
     if (!modal) onBackdropPress(overlay, () => close("overlay"));
     document.body.append(overlay);
-    const pop = pushModal(
+    const closeModal = pushModal(
       modal ? { el: overlay } : { el: overlay, together: true, escape: () => close("escape") },
     );
     const giveBack = takeFocus(el);

@@ -73,9 +73,8 @@ function isScrollStart(press: PointerEvent, { clientX: x, clientY: y }: PointerE
 }
 
 /**
- * Tells how a drag ends whose pointer the system has cancelled. If the browser did this because the user scrolls the
- * page, the drag's changes are undone ("cancel"). Otherwise they stay ("interrupt"), for example if a phone call
- * covers the page.
+ * The system can cancel the pointer during a drag. Returns how the drag then ends. If the user scrolls the page, the
+ * drag's changes are undone ("cancel"). Otherwise they stay ("interrupt"), for example if a phone call covers the page.
  */
 export const breakOf = (press: PointerEvent, event: PointerEvent): DragBreak =>
   canScroll(press.target) && isScrollStart(press, event) ? "cancel" : "interrupt";

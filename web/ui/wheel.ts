@@ -2,7 +2,10 @@ import { firstInput } from "./first-input";
 
 /** A notch of an ordinary mouse wheel, by the event's unit: pixels, lines or pages. */
 const NOTCH = [100, 3, 1];
-/** `wheelDelta` counts in these parts of a notch, whatever the system's scaling and scrolling speed are. */
+/**
+ * Each notch of a mouse wheel changes `wheelDelta` by this number, whatever the system's scaling and scrolling speed
+ * are.
+ */
 const PARTS_OF_NOTCH = 120;
 /** macOS reports a slow notch of a mouse wheel as this number of pixels, and a faster one as a multiple of it. */
 const MAC_NOTCH_PX = 4.000244140625;

@@ -26,7 +26,7 @@ const EVEN_BYTES = 0xff00ff;
  * Two colour channels are computed at once. `to` may be the same memory as `from`.
  */
 function halve(from: Uint32Array, width: number, height: number, to: Uint32Array): void {
-  let place = 0;
+  let written = 0;
   for (let y = 0; y < height; y += 2) {
     const end = (y + 1) * width;
     for (let i = y * width; i < end; i += 2) {
@@ -40,7 +40,7 @@ function halve(from: Uint32Array, width: number, height: number, to: Uint32Array
         ((b >>> 8) & EVEN_BYTES) +
         ((c >>> 8) & EVEN_BYTES) +
         ((d >>> 8) & EVEN_BYTES);
-      to[place++] = ((even >>> 2) & EVEN_BYTES) | (((odd >>> 2) & EVEN_BYTES) << 8);
+      to[written++] = ((even >>> 2) & EVEN_BYTES) | (((odd >>> 2) & EVEN_BYTES) << 8);
     }
   }
 }

@@ -27,8 +27,11 @@ const MAX_FAILURES = 16;
 /** If the last packets of a file are damaged, this many failures don't matter. */
 const MAX_FAILURES_AT_END = 3;
 
-/** Position of the number of samples that decoders leave out at the start, in the description of an Opus sound. */
-const OPUS_LEAD_IN_AT = 10;
+/**
+ * Byte position in the description of an Opus sound. The two bytes there tell how many samples the decoder leaves out
+ * at the start.
+ */
+const OPUS_LEAD_IN_BYTE = 10;
 /** Opus sounds consist of pieces of this many seconds. */
 const OPUS_PIECE_SECONDS = 0.0025;
 /** Vorbis sounds consist of pieces of very different lengths, which are multiples of this many samples. */
@@ -40,20 +43,20 @@ function leadInOf({ codec, description }: AudioDecoderConfig): number {
   const view = ArrayBuffer.isView(description)
     ? new DataView(description.buffer, description.byteOffset, description.byteLength)
     : new DataView(description);
-  return view.byteLength > OPUS_LEAD_IN_AT + 1 ? view.getUint16(OPUS_LEAD_IN_AT, true) : 0;
+  return view.byteLength > OPUS_LEAD_IN_BYTE + 1 ? view.getUint16(OPUS_LEAD_IN_BYTE, true) : 0;
 }
 
 /**
- * Returns a number of samples. The start of each packet is moved to the nearest multiple of it.
+ * Returns the grid, in samples, to which the start of each packet is rounded.
  *
- * Files often contain rounded times, so without this the sound of a packet would be in slightly different places,
- * depending on where decoding began. The multiples are so close together that the move can't be heard.
+ * Files often contain rounded times. Without the grid, the sound of a packet would be in slightly different places,
+ * depending on where decoding began. The grid is so fine that the rounding can't be heard.
  */
 function gridStep(codec: string, rate: number, packetSamples: number): number {
   if (codec === "vorbis") return VORBIS_PIECE_SAMPLES;
-  const least = rate * OPUS_PIECE_SECONDS;
-  if (codec === "opus" || packetSamples <= least) return least;
-  return packetSamples / 2 ** Math.floor(Math.log2(packetSamples / least));
+  const minStep = rate * OPUS_PIECE_SECONDS;
+  if (codec === "opus" || packetSamples <= minStep) return minStep;
+  return packetSamples / 2 ** Math.floor(Math.log2(packetSamples / minStep));
 }
 
 function copySound(data: AudioData): Float32Array<ArrayBuffer>[] {
@@ -194,7 +197,7 @@ export class SoundDecoder {
     const { timestamp: t } = packet;
     if (next !== null && this.#times.follows(t - next / rate)) return next;
     const step = gridStep(this.config.codec, rate, numberOfFrames);
-    const place = Math.round(this.begin * rate) + Math.round(((t - this.begin) * rate) / step) * step;
-    return Math.round(place) + (next === null ? leadInOf(this.config) : 0);
+    const start = Math.round(this.begin * rate) + Math.round(((t - this.begin) * rate) / step) * step;
+    return Math.round(start) + (next === null ? leadInOf(this.config) : 0);
   }
 }

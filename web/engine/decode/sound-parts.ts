@@ -52,8 +52,8 @@ async function* decodedParts(track: InputAudioTrack, from: number, until: number
 }
 
 /**
- * Returns a part of a sound whose four channels are left, right, centre and back, with the back on both sides. That is
- * the usual order of five channels, so that nobody needs to know the difference.
+ * Converts a part with the channels left, right, centre and back to five channels, by using the back channel for both
+ * sides. Later code then needs to know only this usual order.
  */
 function withTwoBacks({ channels: [left, right, centre, back], ...part }: SoundPart): SoundPart {
   return { ...part, channels: [left!, right!, centre!, back!, back!.slice()] };

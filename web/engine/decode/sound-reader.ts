@@ -13,7 +13,7 @@ export class SoundReader {
   readonly #waiting = new Map<number, { resolve(answer: SoundAnswer): void; reject(error: unknown): void }>();
   #lastId = 0;
   /** Why the worker doesn't answer any more; null while it does. */
-  #end: Error | null = null;
+  #closeReason: Error | null = null;
 
   private constructor(
     private readonly worker: Worker,
@@ -61,24 +61,24 @@ export class SoundReader {
     }
   }
 
-  /** Whoever waits for a part of the sound, or asks for one later, gets an error at once. */
+  /** Stops the worker. All pending and later requests for sound fail at once. */
   close(): void {
     this.#finish(new Error("Đã đóng"));
   }
 
   #finish(reason: Error): void {
-    this.#end ??= reason;
+    this.#closeReason ??= reason;
     this.worker.terminate();
-    for (const { reject } of this.#waiting.values()) reject(this.#end);
+    for (const { reject } of this.#waiting.values()) reject(this.#closeReason);
     this.#waiting.clear();
   }
 
   #send(order: SoundOrder, transfer: Transferable[] = []): void {
-    if (!this.#end) this.worker.postMessage(order, transfer);
+    if (!this.#closeReason) this.worker.postMessage(order, transfer);
   }
 
   #ask(order: { open: true; size: number } | { next: number; from: number }): Promise<SoundAnswer> {
-    if (this.#end) return Promise.reject(this.#end);
+    if (this.#closeReason) return Promise.reject(this.#closeReason);
     const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
       this.#waiting.set(id, { resolve, reject });

@@ -18,13 +18,16 @@ export async function playedSoundTrack(input: Input): Promise<InputAudioTrack | 
   return first;
 }
 
-/** Position of the channel configuration in the description of an AAC sound, and its value for a centre and a back. */
-const AAC_CHANNELS_AT = 1;
+/**
+ * The byte at this position in the description of an AAC sound tells its channels. The value 4 means left, right,
+ * centre and back.
+ */
+const AAC_CHANNELS_BYTE = 1;
 const CENTRE_AND_BACK = 4;
 
 /**
  * Whether the third of four channels is the centre, which contains the speech, and the fourth one the back. In other
- * sounds with four channels, both are at the back.
+ * sounds with four channels, both are back channels.
  */
 export async function hasCentreOfFour(track: InputAudioTrack): Promise<boolean> {
   if ((await track.getNumberOfChannels()) !== 4 || (await track.getCodec()) !== "aac") return false;
@@ -33,5 +36,5 @@ export async function hasCentreOfFour(track: InputAudioTrack): Promise<boolean> 
   const bytes = ArrayBuffer.isView(description)
     ? new Uint8Array(description.buffer, description.byteOffset, description.byteLength)
     : new Uint8Array(description);
-  return ((bytes[AAC_CHANNELS_AT]! >> 3) & 15) === CENTRE_AND_BACK;
+  return ((bytes[AAC_CHANNELS_BYTE]! >> 3) & 15) === CENTRE_AND_BACK;
 }

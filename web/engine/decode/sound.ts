@@ -11,14 +11,14 @@ import { playedSoundTrack } from "./sound-track";
  */
 function joinParts(parts: readonly SoundPart[], context: BaseAudioContext): AudioBuffer {
   const last = parts.at(-1)!;
-  const places = parts.map(({ t, rate }) => Math.round(t * rate));
-  const length = places.at(-1)! + last.channels[0]!.length;
+  const starts = parts.map(({ t, rate }) => Math.round(t * rate));
+  const length = starts.at(-1)! + last.channels[0]!.length;
   const buffer = context.createBuffer(last.channels.length, Math.max(1, length), last.rate);
   for (const [i, { channels }] of parts.entries()) {
-    const at = places[i]!;
+    const start = starts[i]!;
     for (let channel = 0; channel < buffer.numberOfChannels; channel++) {
       const plane = channels[channel] ?? channels[0]!;
-      buffer.copyToChannel(plane.subarray(Math.max(0, -at)), channel, Math.max(0, at));
+      buffer.copyToChannel(plane.subarray(Math.max(0, -start)), channel, Math.max(0, start));
     }
   }
   return buffer;

@@ -64,16 +64,21 @@ export class Source implements FrameSource {
     this.#decodeFrom(begin);
   }
 
-  static async open(input: Input, track: InputVideoTrack, codec: string, hw: boolean): Promise<Source> {
+  static async open(
+    input: Input,
+    track: InputVideoTrack,
+    codec: string,
+    usesHardware: boolean,
+  ): Promise<Source> {
     const { EncodedPacketSink, VideoSampleSink } = await import("mediabunny");
-    const hardwareAcceleration = hw ? "prefer-hardware" : "no-preference";
+    const hardwareAcceleration = usesHardware ? "prefer-hardware" : "no-preference";
     const turn = await turnOf(track);
     return new Source(
       input,
       new VideoSampleSink(track, { hardwareAcceleration }),
       new EncodedPacketSink(track),
       Math.round((await track.getFirstTimestamp()) * 1e6),
-      { codec, hw, turn },
+      { codec, hw: usesHardware, turn },
     );
   }
 

@@ -100,7 +100,7 @@ export const readiness = new OrderedList<Readiness>("Chờ hình");
 
 /** Waits for pictures, and makes every media source show exactly the frame at the playhead. */
 export interface PictureStepApi {
-  /** Time limits in milliseconds. Only the time counts in which nothing in the program gets on. */
+  /** Time limits in milliseconds. Only the time in which the program makes no progress counts. */
   TIMEOUT: StepTimeouts;
   dec: DecoderPool | null;
   decStats: DecodeStats;
@@ -110,7 +110,7 @@ export interface PictureStepApi {
    */
   stepText: string;
   /**
-   * Settles like `work`, but rejects if the signal fires first, or if nothing in the program gets on for `limit`
+   * Settles like `work`, but rejects if the signal fires first, or if the program makes no progress for `limit`
    * milliseconds (see `noteStep`). `work` itself continues then.
    */
   guard<T>(work: Promise<T>, limit?: number, what?: string, signal?: AbortSignal | null): Promise<T>;
@@ -174,7 +174,7 @@ declare module "../../core/records" {
 declare module "../../core/app" {
   interface Namespaces {
     FrameStep: FrameStepApi;
-    /** Resolves when the picture has loaded or failed, or if nothing gets on for `limit` milliseconds. */
+    /** Resolves when the picture has loaded or failed, or if the program makes no progress for `limit` milliseconds. */
     imgReady(picture: HTMLImageElement | null | undefined, limit?: number): Promise<void>;
   }
 }

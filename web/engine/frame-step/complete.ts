@@ -17,15 +17,15 @@ interface Loss {
   since: number;
 }
 
-/** Returns the name of a layer, and that of its file if it is another one. */
+/** Returns the layer's name for messages, followed by the name of its file if that differs. */
 function nameOf({ name, id, data }: Layer): string {
   const file = Media.get(data.mediaId)?.name;
   return file && file !== name ? `"${name || id}" (${file})` : `"${name || id}"`;
 }
 
 /**
- * Draws the frames of an export. If a frame lacks pictures, waits for them and draws the frame again. Pictures that can't
- * be had are remembered, so that the user is told which ones.
+ * Draws the frames of an export. If a frame lacks pictures, waits for them and draws the frame again. Pictures that
+ * can't be loaded are remembered, so that the user is told which ones.
  */
 export class CompletePictures {
   /** Layers for whose pictures it is useless to wait. */
@@ -46,10 +46,10 @@ export class CompletePictures {
   /** Repeats `draw`, which draws the frame of time `t`, until only pictures are missing that can't be loaded. */
   async draw(draw: () => void, t = App.state.time): Promise<void> {
     for (let waits = 0; ; waits++) {
-      const lacking = layersLackingAfter(draw);
-      const awaited = lacking.filter((layer) => !this.#hopeless.has(layer));
+      const layersWithoutPicture = layersLackingAfter(draw);
+      const awaited = layersWithoutPicture.filter((layer) => !this.#hopeless.has(layer));
       if (!awaited.length || waits === MAX_WAITS) {
-        for (const layer of lacking) this.#noteLost(layer, t);
+        for (const layer of layersWithoutPicture) this.#noteLost(layer, t);
         return;
       }
       this.onWait();

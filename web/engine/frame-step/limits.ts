@@ -12,7 +12,10 @@ export const limits = {
   TIMEOUT: {
     decode: 45_000,
     probe: 8000,
-    /** Must be longer than the waits inside it together, or else it would end them when one gives up for another. */
+    /**
+     * Preparing a frame consists of several waits, each with its own limit. This limit must be longer than their sum,
+     * so that seeking can still take over after decoding has failed.
+     */
     frame: 60_000,
     frameAt: 10_000,
     decodeOpen: 20_000,

@@ -15,32 +15,32 @@ const MAX_IDLE_DECODERS = 6;
 
 const entriesOf = ({ pool }: DecoderPool): PooledDecoder[] => [...pool.values()].flat();
 
-function retire(dec: DecoderPool, entry: PooledDecoder): void {
+function retire(decoders: DecoderPool, entry: PooledDecoder): void {
   entry.dropped = true;
   entry.src = null;
-  for (const list of dec.pool.values()) {
+  for (const list of decoders.pool.values()) {
     const at = list.indexOf(entry);
     if (at >= 0) list.splice(at, 1);
   }
 }
 
 /** Closes every decoder, including those that are still opening. */
-function emptyPool(dec: DecoderPool): void {
-  for (const entry of entriesOf(dec)) {
+function emptyPool(decoders: DecoderPool): void {
+  for (const entry of entriesOf(decoders)) {
     entry.dropped = true;
     entry.p.then((source) => source?.close()).catch(() => {});
   }
-  dec.pool.clear();
+  decoders.pool.clear();
 }
 
 /**
  * Replaces all decoders after a timeout, since files that failed before may open now. Files that are still opening
  * have hung. They are refused from now on, as they would delay every frame.
  */
-export function renewPool(dec: DecoderPool): void {
-  const hung = [...dec.pool].filter(([, list]) => list.some(({ src, dropped }) => !src && !dropped));
-  emptyPool(dec);
-  dec.refused = new Set(hung.map(([key]) => key));
+export function renewPool(decoders: DecoderPool): void {
+  const hung = [...decoders.pool].filter(([, list]) => list.some(({ src, dropped }) => !src && !dropped));
+  emptyPool(decoders);
+  decoders.refused = new Set(hung.map(([key]) => key));
 }
 
 export function clearFrames(): void {
@@ -65,7 +65,7 @@ function nearestDecoder(list: readonly PooledDecoder[], mediaTime: number): Pool
 }
 
 async function finishOpening(
-  dec: DecoderPool,
+  decoders: DecoderPool,
   key: string,
   entry: PooledDecoder,
   opening: Promise<FrameSource | null>,
@@ -77,12 +77,12 @@ async function finishOpening(
       entry.src = source;
       FrameStep.decStats.opens = (FrameStep.decStats.opens ?? 0) + 1;
     } else {
-      retire(dec, entry);
-      dec.refused.add(key);
+      retire(decoders, entry);
+      decoders.refused.add(key);
     }
     return source;
   } catch (error) {
-    retire(dec, entry);
+    retire(decoders, entry);
     if ((error as LimitError).aborted) throw error;
     return null;
   }

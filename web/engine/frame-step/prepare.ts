@@ -13,7 +13,7 @@ import { tellDamaged } from "../media/damage";
 import { findOccurrences } from "../playback/walk";
 import { Renderer } from "../renderer/api";
 import { VideoReverse } from "../reverse/api";
-import { castNumber, castPlaces } from "../stand-ins";
+import { assignmentCount, assignPlayers } from "../stand-ins";
 import type { LimitError } from "../time-limit";
 import { type FramePlace, FrameStep, type FrameStepApi, type PrepareOptions } from "./api";
 import { clearFrames } from "./pool";
@@ -62,7 +62,8 @@ function begin(options: PrepareOptions): Preparation {
 
 /**
  * Returns the video clips that are visible in the frame. If a clip is visible at several of its times, because its
- * composition is nested several times, the list also contains stand-ins for it.
+ * composition is nested several times, the list also contains a stand-in, which is a copy of the layer with its own
+ * media element, for each further time.
  *
  * Exported films leave out hidden clips and those in hidden compositions, since decoding them takes as long as decoding
  * what is seen. Exported layers need their pictures.
@@ -77,7 +78,7 @@ function shownClips(place?: FramePlace): Clip[] {
   );
   const shown = new Map([...found].map(([layer, { playing }]) => [layer, playing]));
   const frame = util.timeOfFrame(1);
-  return castPlaces(shown).map(([layer, { context }]) => {
+  return assignPlayers(shown).map(([layer, { context }]) => {
     const { t } = context;
     const times = READ_AHEAD_FRAMES.map((i) => t + i * frame).filter((later) =>
       Renderer.isActive(layer, later),
@@ -102,8 +103,8 @@ async function prepareReversed(
 }
 
 /**
- * Number of seeks in a row that may hang in a clip. After that, an export waits for its player only when the player has
- * answered again, or else a long film would never be finished.
+ * Number of seeks in a row that may hang in a clip. After that, an export doesn't wait for the clip's player until the
+ * player responds again. Otherwise a long film would never be finished.
  */
 const MAX_HANGS = 3;
 
@@ -175,16 +176,19 @@ async function prepareClip(clip: Clip, preparation: Preparation): Promise<boolea
   return source ? prepareByDecoding(clip, source, preparation) : prepareBySeeking(clip, preparation);
 }
 
-/** How often a frame away from the playhead is prepared anew if its clips were called back to the playhead. */
+/**
+ * While a frame away from the playhead is prepared, the viewer may move the clips back to the playhead. The frame is
+ * then prepared again, at most this many times in all.
+ */
 const MAX_TRIES = 3;
 
 /** Makes the clips show their pictures. Returns the number of clips that may show a wrong one. */
 async function prepareClips(preparation: Preparation, tries = 1): Promise<number> {
   const { place, current } = preparation;
   const clips = shownClips(place);
-  const cast = castNumber();
+  const assignment = assignmentCount();
   const certain = await Promise.all(clips.map((clip) => prepareClip(clip, preparation)));
-  const isDisturbed = place && castNumber() !== cast && current();
+  const isDisturbed = place && assignmentCount() !== assignment && current();
   if (isDisturbed && tries < MAX_TRIES) return prepareClips(preparation, tries + 1);
   const late = clips.filter((_, i) => !certain[i]);
   for (const { layer } of late) preparation.onLate?.(layer);

@@ -11,8 +11,8 @@ import { limited } from "../time-limit";
 import { FrameStep, type FrameStepApi, readiness, warmUps } from "./api";
 
 /**
- * Pictures count as broken if nothing gets on for this many milliseconds. Must be longer than the limits of the single
- * layers.
+ * Pictures count as broken if the program makes no progress for this many milliseconds. Must be longer than the limits
+ * of the single layers.
  */
 const READY_TIMEOUT_MS = 60_000;
 /** Maximum milliseconds of preparations before the page gets time to react. */
@@ -31,8 +31,8 @@ async function layerReady(layer: Layer): Promise<void> {
 }
 
 /**
- * Waits until the layers can be drawn, as long as anything gets on. Never rejects. Pictures that can't be loaded are
- * left out of the drawing.
+ * Waits until the layers can be drawn, as long as there is any progress. Never rejects. Pictures that can't be loaded
+ * are left out of the drawing.
  */
 async function allReady(
   layers: readonly Layer[],

@@ -10,8 +10,8 @@ export interface Frames {
 
 /**
  * Players jump to the beginning of a cluster and decode from there to the wanted time. An MP3 frame may need the ten
- * frames before it, and is silent without them. So sounds are silent for a moment after a jump to right behind the
- * beginning of a cluster. Longer clusters have fewer beginnings, but take longer to decode.
+ * frames before it, and is silent without them. So after a jump to a time shortly behind the beginning of a cluster,
+ * the sound is missing for a moment. Longer clusters have fewer beginnings, but take longer to decode.
  */
 const CLUSTER_SECONDS = 4;
 /** Bytes in front of a cluster's first frame, and in front of each frame. */
@@ -19,8 +19,8 @@ const CLUSTER_HEAD_BYTES = 14;
 const BLOCK_HEAD_BYTES = 7;
 
 /**
- * Writes sound frames into a Matroska file, whose index tells where each cluster of frames begins. Other than a
- * general muxer, it handles all frames of a piece at once, so hours of sound take only a moment.
+ * Writes sound frames into a Matroska file, whose index tells where each cluster of frames begins. Unlike a general
+ * muxer, this class handles all frames of a piece at once, so hours of sound take only a moment.
  */
 export class Clusters {
   #bytes = 0;
@@ -54,7 +54,8 @@ export class Clusters {
       at += CLUSTER_HEAD_BYTES;
       for (let i = first; i < Math.min(first + perCluster, starts.length); i++) {
         const [start, end] = [starts[i]!, ends[i]!];
-        // A block of track 1 with its size and its time in the cluster. Players may jump only to the first one.
+        // A block of track 1 with its size and its time in the cluster. Players may jump only to the first block of a
+        // cluster.
         view.setUint8(at, 0xa3);
         view.setUint16(at + 1, 0x4000 | (end - start + 4));
         view.setUint8(at + 3, 0x81);
@@ -111,7 +112,8 @@ export class Clusters {
     const place = element(0xb7, [element(0xf7, number(1, 1)), element(0xf1, number(0, 8))]);
     const cue = element(0xbb, [element(0xb3, number(0, 4)), place]);
     const timeAt = cue.length - place.length - 4;
-    // Hours of sound have thousands of entries, so each one is only a copy with other numbers.
+    // An hour of sound has about a thousand index entries. For speed, each entry is a copy of the same bytes in which
+    // only the numbers are changed.
     const cues = new Uint8Array(cue.length * this.#clusters.length);
     const view = new DataView(cues.buffer);
     for (const [i, { time, at }] of this.#clusters.entries()) {

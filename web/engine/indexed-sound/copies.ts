@@ -8,13 +8,13 @@ import type { CopyPlace, IndexedSound, SoundLength, SoundMark } from "./quick";
 
 declare module "../../core/records" {
   interface MediaItem {
-    /** Known places in the file of a sound that has no index. */
+    /** Places whose times are known in a sound file without an index. Playback can start at any of them. */
     soundMarks?: SoundMark[];
   }
 }
 notSaved.add("soundMarks");
 
-/** A copy of a sound for media elements, with an index of all its moments. */
+/** A copy of a sound file with an index, so that media elements can jump in it exactly. */
 export interface IndexedCopy extends Omit<IndexedSound, "copy"> {
   url: string;
 }
@@ -23,19 +23,19 @@ interface KnownCopy {
   /** Resolves to null if the file needs no copy, or if it can't be copied. */
   done: Promise<IndexedCopy | null>;
   ready?: IndexedCopy | null;
-  /** When somebody needed the copy last (`performance.now()`). */
-  needed: number;
+  /** When the copy was last needed (`performance.now()`). */
+  lastNeeded: number;
 }
 
 type Copies = Map<Blob, KnownCopy>;
 /** Copies of files that have no index. */
 const indexedCopies: Copies = new Map();
-/** Copies of sounds that have gaps. There, the gaps are filled with silence. */
+/** Copies of sounds with gaps. In these copies, the gaps are filled with silence. */
 const filledCopies: Copies = new Map();
-/** Copies that belong to no file: parts of recordings, and copies that some player couldn't play. */
+/** Copies that `knownCopy` doesn't find by their file: parts of recordings, and copies that a player couldn't play. */
 const otherCopies: Copies = new Map();
 
-/** Milliseconds after which a copy that nobody needs is deleted. */
+/** Milliseconds after which an unused copy is deleted. */
 const KEEP_MS = 30_000;
 const CHECK_INTERVAL_MS = 10_000;
 let checkTimer: ReturnType<typeof setInterval> | undefined;
@@ -51,7 +51,7 @@ function fitsMemory(file: Blob): boolean {
   return used + file.size <= MAX_MEMORY_BYTES;
 }
 
-const placeFor = (file: Blob, isUrgent: boolean): CopyPlace =>
+const storageFor = (file: Blob, isUrgent: boolean): CopyPlace =>
   file.size <= MAX_SONG_BYTES && (isUrgent || fitsMemory(file)) ? "memory" : "disk";
 
 function withAddress({ copy, ...length }: Partial<IndexedSound>): IndexedCopy | null {
@@ -69,14 +69,17 @@ function knownCopy(copies: Copies, file: Blob): KnownCopy | undefined {
 function freeUnused(copies: Copies, addresses: ReadonlySet<string>): void {
   for (const [file, copy] of copies) {
     const { ready } = copy;
-    if (ready === undefined || (ready && addresses.has(ready.url))) copy.needed = performance.now();
-    if (performance.now() - copy.needed < KEEP_MS) continue;
+    if (ready === undefined || (ready && addresses.has(ready.url))) copy.lastNeeded = performance.now();
+    if (performance.now() - copy.lastNeeded < KEEP_MS) continue;
     copies.delete(file);
     if (ready) URL.revokeObjectURL(ready.url);
   }
 }
 
-/** Deletes the copies that nobody has needed for a while. A running recording may still come to their clips. */
+/**
+ * Deletes the copies that weren't needed for a while. During an export nothing is deleted, since the clips that need
+ * the copies may still come.
+ */
 function freeCopies(): void {
   if (Engine.exporting) return;
   const addresses = neededAddresses();
@@ -91,13 +94,13 @@ function startChecks(): void {
   checkTimer ??= setInterval(freeCopies, CHECK_INTERVAL_MS);
 }
 
-/** If so many copies of a file have failed, the browser probably can't play any, and gets no further one. */
+/** After this many failed copies of a file, no more copies are made, because the browser probably can't play any. */
 const MAX_FAILURES = 3;
 const failures = new WeakMap<Blob, number>();
 
 /**
- * Call this when a player can't play a copy, for example because the place where the copy is kept can't be read any more.
- * Whoever needs a copy of the same file then gets a new one.
+ * Call this when a player can't play a copy, for example because the disk that contains it can't be read any more. The
+ * next player of the same file then gets a new copy.
  */
 export function discardCopy(url: string): void {
   for (const copies of [indexedCopies, filledCopies])
@@ -105,7 +108,7 @@ export function discardCopy(url: string): void {
       if (copy.ready?.url !== url) continue;
       failures.set(file, (failures.get(file) ?? 0) + 1);
       copies.delete(file);
-      // Others may still play it.
+      // Other players may still use the failed copy, so it isn't deleted yet.
       otherCopies.set(new Blob(), copy);
     }
 }
@@ -119,18 +122,18 @@ function keptCopy(
   const known = knownCopy(copies, file);
   if (known) return known.done;
   if ((failures.get(file) ?? 0) >= MAX_FAILURES) return Promise.resolve(null);
-  const copy: KnownCopy = { done: Promise.resolve(null), needed: performance.now() };
+  const copy: KnownCopy = { done: Promise.resolve(null), lastNeeded: performance.now() };
   copies.set(file, copy);
   copy.done = make().then(
     (sound) => {
-      // Only the length was found, so whoever needs the copy must try again.
+      // Only the length was found, so the next caller must try again to copy the sound.
       if (sound && !sound.copy) copies.delete(file);
       copy.ready = withAddress(sound ?? {});
       return copy.ready;
     },
     (error) => {
       console.warn("[Tiếng] Không chép được tiếng:", error);
-      // The file may only be out of reach for a while, for example on a memory card. The next player tries again.
+      // The file may be unreachable only for a while, for example on a memory card. The next player tries again.
       copies.delete(file);
       return null;
     },
@@ -139,10 +142,16 @@ function keptCopy(
   return copy.done;
 }
 
-/** Copying a recording keeps the disk busy, so it begins this many milliseconds after the wanted part could be copied. */
+/**
+ * Copying a whole recording keeps the disk busy, so the copying begins this many milliseconds late. Meanwhile, the part
+ * that the user wants to hear is copied.
+ */
 const EXCERPT_FIRST_MS = 1000;
 
-/** Finds places all over a recording. Those at its beginning can be used while the others are still being found. */
+/**
+ * Finds the times of many places in a recording. Playback can start at the first places while the others are still
+ * being found.
+ */
 async function findMarks(item: MediaItem, file: Blob): Promise<void> {
   const marks: SoundMark[] = [];
   item.soundMarks = marks;
@@ -151,19 +160,19 @@ async function findMarks(item: MediaItem, file: Blob): Promise<void> {
 }
 
 /**
- * Returns a copy of the file in which media elements can jump exactly. Resolves to null if the file itself is as good,
- * or if it can't be copied.
+ * Returns a copy of the file in which media elements can jump exactly. Resolves to null if media elements can jump
+ * exactly in the file itself, or if it can't be copied.
  *
  * MP3, raw AAC and Ogg Vorbis files have no index, so browsers guess where a moment is, and may be off by seconds.
  */
 export const indexedCopy = (item: MediaItem, file: Blob): Promise<IndexedCopy | null> =>
   keptCopy(indexedCopies, file, async () => {
-    // Copying a recording takes seconds. With its marks, each part can already be heard meanwhile.
+    // Copying a recording takes seconds. Meanwhile, the marks allow to copy and play a short part of it.
     if (file.size > MAX_SONG_BYTES) {
       if (!item.soundMarks) await findMarks(item, file);
       await new Promise((resolve) => setTimeout(resolve, EXCERPT_FIRST_MS));
     }
-    return indexSound(file, (isUrgent) => placeFor(file, isUrgent));
+    return indexSound(file, (isUrgent) => storageFor(file, isUrgent));
   });
 
 /** Seconds before the wanted moment at which an excerpt begins. The first frames can't be decoded without earlier ones. */
@@ -174,7 +183,10 @@ export interface Excerpt extends IndexedCopy {
   begin: number;
 }
 
-/** Returns the last mark from which the moment at `time` can be decoded, or null if this place isn't known yet. */
+/**
+ * Marks are known places in a sound file. Returns the last one from which the sound at `time` can be decoded, or null
+ * if none is known yet.
+ */
 export function markBefore(marks: readonly SoundMark[], time: number): SoundMark | null {
   const i = Math.max(
     0,
@@ -183,23 +195,27 @@ export function markBefore(marks: readonly SoundMark[], time: number): SoundMark
   return i < marks.length - 1 ? marks[i]! : null;
 }
 
-/** Copies the part of a recording that begins at a mark. Resolves to null if that isn't possible. */
+/**
+ * Copies the part of a recording that begins at a mark, which is a known place in the file. Resolves to null if that
+ * isn't possible.
+ */
 export async function excerptFrom(file: Blob, mark: SoundMark): Promise<Excerpt | null> {
   const sound = await copyPart(file, mark).catch(() => null);
   const copy = withAddress(sound ?? {});
   if (!(sound?.copy && copy)) return null;
-  otherCopies.set(sound.copy, { done: Promise.resolve(copy), ready: copy, needed: performance.now() });
+  otherCopies.set(sound.copy, { done: Promise.resolve(copy), ready: copy, lastNeeded: performance.now() });
   startChecks();
   return { ...copy, begin: mark.time };
 }
 
 /**
- * Finds the length of the sound in a new file. Resolves to null if browsers know it themselves.
+ * Finds the length of the sound in a new file. Resolves to null if browsers can tell the length themselves.
  *
- * The file is read to its end for this. Most songs are put on the timeline soon, so they are copied on this occasion.
+ * To find the length, the file is read to its end. Most songs are put on the timeline soon, so they are copied at the
+ * same time.
  */
 export function soundLength(file: Blob): Promise<SoundLength | null> {
-  if (placeFor(file, false) === "disk") return indexSound(file, () => "none", {});
+  if (storageFor(file, false) === "disk") return indexSound(file, () => "none", {});
   return new Promise((resolve) => {
     const make = async () => {
       const sound = await indexSound(file, () => "memory", { onLength: resolve });
@@ -210,16 +226,20 @@ export function soundLength(file: Blob): Promise<SoundLength | null> {
   });
 }
 
-/** Without a copy, this isn't kept. When gaps are found later, the copy must be made after all. */
+/**
+ * Result for a sound in which no gaps were found. It contains no copy, so `keptCopy` doesn't keep it. If gaps are found
+ * later, a copy can still be made.
+ */
 const NOTHING_FOUND: IndexedSound = { end: 0, noted: 0 };
 
 /**
  * Returns a copy of a film's or file's sound whose gaps are filled with silence, because media elements leave them out.
- * Resolves to null if there are no gaps, or if the sound can't be copied. `areKnown`: whether gaps are known. Otherwise
- * they are looked for.
+ * Resolves to null if there are no gaps, or if the sound can't be copied. `areKnown`: whether the sound is known to
+ * have gaps. If not, the sound is searched for gaps first.
  */
 export async function filledCopy(file: Blob, areKnown: boolean): Promise<IndexedCopy | null> {
-  // A search that is still running may find nothing, because it is less thorough than the reader that knows the gaps.
+  // Wait for a search that is still running. It is less thorough than the reader that has found the gaps, so it may end
+  // without a copy.
   if (areKnown) await knownCopy(filledCopies, file)?.done;
   return keptCopy(filledCopies, file, async () => {
     const sound = await fillGaps(file, areKnown);

@@ -1,13 +1,13 @@
 import type { MediaItem } from "../../core/records";
 import { type Excerpt, excerptFrom, markBefore } from "./copies";
 
-/** Excerpts of the recording that an element plays, while the whole copy is being made. */
-interface State {
+/** The short parts of a recording that an element plays while the whole recording is being copied. */
+interface ExcerptState {
   latest?: Excerpt;
   isMaking: boolean;
 }
 
-const states = new WeakMap<HTMLMediaElement, State>();
+const states = new WeakMap<HTMLMediaElement, ExcerptState>();
 /** Elements whose excerpts can't be made or played. */
 const withoutExcerpts = new WeakSet<HTMLMediaElement>();
 

@@ -17,7 +17,8 @@ export class FileWorker<Order extends { file: Blob }> {
   constructor(private readonly load: () => Promise<{ default: new () => Worker }>) {}
 
   /**
-   * Works on a file when its turn comes. Only then, `order` is called.
+   * Lets the worker read a file when it is the file's turn. Only then, `order` is called. It returns the message to the
+   * worker.
    */
   run(
     file: Blob,

@@ -41,7 +41,7 @@ const LOW_KILOBITS = [8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160]
 const MPEG1 = 3;
 /** Sampling rates of MPEG 1. The later versions use a half and a quarter of them. */
 const MP3_RATES = [44_100, 48_000, 32_000];
-/** Number by which the sampling rates are divided, by the version in the frame header. */
+/** The sampling rates are divided by one of these numbers. The version in the frame header is the index. */
 const RATE_DIVISORS = [4, 0, 2, 1];
 
 /** Returns the bits of a frame header that are the same in all frames of a sound; 0 if this is no MP3 frame. */

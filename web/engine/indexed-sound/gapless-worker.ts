@@ -21,7 +21,7 @@ import type { IndexingAnswer } from "./worker";
 
 export interface FillingOrder {
   file: Blob;
-  /** Whether the sound has gaps. Otherwise they are looked for, and a sound without any isn't copied. */
+  /** Whether the sound has gaps. If not, the sound is searched, and only copied if it has gaps. */
   isCertain: boolean;
 }
 
@@ -44,8 +44,8 @@ async function fillPackets(
   const { silent, secondsOf } = filling;
   const times = new PacketTimes();
   let end = 0;
-  /** Whether the next packet is put at its own time, and not just after the one before it. */
-  let isPlaced = true;
+  /** Whether the next packet keeps its own time. Otherwise it directly follows the previous one. */
+  let keepsOwnTime = true;
   const add = async ({ data, seconds }: SoundPacket) => {
     await source.add(new EncodedPacket(data, "key", end, seconds), { decoderConfig: config });
     end += seconds;
@@ -53,13 +53,13 @@ async function fillPackets(
   const packets = new EncodedPacketSink(track);
   for (let packet = await packets.getFirstPacket(); packet; packet = await packets.getNextPacket(packet)) {
     const late = packet.timestamp - end;
-    isPlaced ||= !times.follows(late);
-    if (isPlaced) {
-      // What was recorded before the file's beginning, or twice, is left out.
+    keepsOwnTime ||= !times.follows(late);
+    if (keepsOwnTime) {
+      // Leave out sound from before the start of the file, and sound that overlaps the previous packet.
       if (late < -silent.seconds / 2) continue;
       // The distance is measured anew at each gap, so rounding doesn't add up.
-      for (let left = Math.round(late / silent.seconds); left > 0; left--) await add(silent);
-      isPlaced = false;
+      for (let missing = Math.round(late / silent.seconds); missing > 0; missing--) await add(silent);
+      keepsOwnTime = false;
     }
     await add({ data: packet.data as Uint8Array<ArrayBuffer>, seconds: secondsOf(packet.data) });
   }

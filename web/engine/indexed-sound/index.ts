@@ -8,7 +8,10 @@ import { corrected } from "./length";
 import { hurry, MAX_SONG_BYTES } from "./orders";
 import { addPlayer, nextAddresses, soundPlayers } from "./players";
 
-/** Lets clips be pulled to the true end of a medium whose length was guessed when it was imported. */
+/**
+ * Corrects the duration of a sound that was only guessed when the sound was imported. Clips can then be extended to the
+ * true end.
+ */
 function correctLength(item: MediaItem, copy: IndexedCopy): void {
   const duration = corrected(item.duration, copy);
   if (duration === item.duration) return;
@@ -20,25 +23,27 @@ function correctLength(item: MediaItem, copy: IndexedCopy): void {
 const playsOriginal = (element: HTMLMediaElement, url: string): boolean =>
   element.src === url || playedExcerpt(element) !== null;
 
-/** Makes the element go on at the same moment in another file with the same sound. */
-function changeTo(element: HTMLMediaElement, url: string): void {
+/** Makes the element continue at the same moment in another file with the same sound. */
+function continueWith(element: HTMLMediaElement, url: string): void {
   const { currentTime } = element;
   element.src = url;
   // Without this, the element would first open the sound's beginning, and then start to play late.
   element.currentTime = currentTime;
 }
 
-/** Makes the element play the copy of its file as soon as nobody notices the change: when it rests or jumps. */
-function changeOver(element: HTMLMediaElement, url: string, { url: copy }: IndexedCopy): void {
+/**
+ * Makes the element play the copy of its file as soon as nobody notices the change: when the element pauses or jumps.
+ */
+function switchUnnoticed(element: HTMLMediaElement, url: string, { url: copy }: IndexedCopy): void {
   const listening = new AbortController();
   const { signal } = listening;
   const change = () => {
     listening.abort();
     if (nextAddresses.get(element) !== copy) return;
     nextAddresses.delete(element);
-    if (playsOriginal(element, url)) changeTo(element, copy);
+    if (playsOriginal(element, url)) continueWith(element, copy);
   };
-  // Somebody may listen for long before the change. Until then, the copy must not be deleted.
+  // The change may come much later. This entry keeps the copy from being deleted before.
   nextAddresses.set(element, copy);
   if (element.paused) change();
   else for (const event of ["pause", "seeking"]) element.addEventListener(event, change, { signal });
@@ -56,7 +61,7 @@ interface Original {
 /** Elements that may still get an indexed copy. */
 const awaiting = new WeakMap<HTMLMediaElement, Original>();
 
-/** This close to the beginning of a file, browsers find the right place also without an index. Seconds. */
+/** Up to this many seconds from the beginning of a file, browsers find the right place even without an index. */
 const MAX_GUESSED_SECONDS = 0.25;
 /**
  * On a busy computer, a sound may start late, although it is at the right place in its file. If it is late by less than
@@ -68,13 +73,13 @@ const MAX_LATE_SECONDS = 1;
 function unindexed(element: HTMLMediaElement): Original | null {
   const original = awaiting.get(element);
   if (!original || !playsOriginal(element, original.src)) return null;
-  // Players of MP4 files are off by less than a tenth of a second, which is better than silence.
+  // In MP4 files, browsers miss the wanted moment by less than a tenth of a second, which is better than silence.
   return /\/(mp4|quicktime)$/.test(original.file.type) ? null : original;
 }
 
 /**
- * Whether an element plays a file without an index from its beginning. It is at its right place then, which a jump would
- * make it lose.
+ * Whether an element plays a file without an index from its beginning. Such an element plays the right moment, but
+ * after a jump it might not.
  */
 export function mustNotJump(element: HTMLMediaElement): boolean {
   const original = unindexed(element);
@@ -91,14 +96,14 @@ function isExactAt(element: HTMLMediaElement, target: number): boolean {
 }
 
 /**
- * Whether an element must stay silent until there is an indexed copy of its file, because it would be heard at a wrong
- * place otherwise. `target`: the wanted time in the file. An element that plays from the beginning needn't wait.
+ * Whether an element must stay silent until there is an indexed copy of its file, because it might play a wrong moment.
+ * `target`: the wanted time in the file. An element that plays from the beginning needn't wait.
  */
 export function mustAwaitCopy(element: HTMLMediaElement, target: number): boolean {
   const original = unindexed(element);
   if (!original || isExactAt(element, target)) return false;
   hurry(original.file);
-  // The whole copy of a song is ready just as soon.
+  // Only long recordings need an excerpt, since the whole copy of a song is ready just as soon.
   if (original.file.size > MAX_SONG_BYTES) void playExcerpt(element, original.item, target);
   return true;
 }
@@ -127,17 +132,18 @@ async function followCopy(element: HTMLMediaElement, item: MediaItem, file: Blob
   awaiting.delete(element);
   if (!copy) return;
   correctLength(item, copy);
-  changeOver(element, src, copy);
+  switchUnnoticed(element, src, copy);
 }
 
 /**
- * If the sound is known to have gaps, which media elements leave out, the element plays a copy in which they are filled.
+ * Media elements leave out the gaps of a sound. If the sound is known to have gaps, makes the element play a copy in
+ * which they are filled with silence.
  */
 async function fillKnownGaps(element: HTMLMediaElement, { file, hasSoundGaps }: MediaItem): Promise<void> {
   if (!(file && hasSoundGaps)) return;
   const { src } = element;
   const copy = await filledCopy(file, true);
-  if (copy && element.src === src) changeOver(element, src, copy);
+  if (copy && element.src === src) switchUnnoticed(element, src, copy);
 }
 
 /** Makes the element play a copy of its file as soon as there is one, if it needs one. */
@@ -153,7 +159,7 @@ function replaceFailedCopy(element: HTMLMediaElement, url: string): void {
   const { src } = element;
   if (!element.hasAttribute("src") || src === url) return;
   const isExcerpt = playedExcerpt(element) !== null;
-  changeTo(element, url);
+  continueWith(element, url);
   if (isExcerpt) {
     giveUpExcerpts(element);
     return;

@@ -6,7 +6,7 @@ const database = new Database("kivrel-sounds", 1, (made) => made.createObjectSto
 
 /** All entries are deleted when there are more than this. Each one takes some kilobytes. */
 const MAX_ENTRIES = 500;
-/** Files are recognised by their size, and by this many bytes at as many places. */
+/** Files are recognised by their size, and by this many bytes from each of this many places. */
 const SAMPLE_BYTES = 64;
 const SAMPLE_COUNT = 16;
 
@@ -19,8 +19,8 @@ async function keyOf(file: Blob): Promise<IDBValidKey> {
 }
 
 /**
- * Returns the length of a recording, and its marks, if it was read before. Reading it takes seconds, and whoever opens a
- * project wants to play it at once.
+ * Returns the length and the marks of a recording that was read before. Reading a recording takes seconds, but users
+ * want to play a project as soon as it is open.
  */
 export async function knownLength(file: Blob): Promise<SoundLength | undefined> {
   const key = await keyOf(file);

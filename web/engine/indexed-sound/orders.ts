@@ -9,28 +9,32 @@ import QuickWorker from "./quick-worker?worker&inline";
 import type { IndexingOrder } from "./worker";
 
 const newQuickWorker = () => new FileWorker<IndexingOrder>(async () => ({ default: QuickWorker }));
-/** Recordings of several hours have a worker of their own, so that no song has to wait for them. */
-const [songs, recordings] = [newQuickWorker(), newQuickWorker()];
-const unusual = new FileWorker<IndexingOrder>(() => import("./worker?worker&inline"));
-const filling = new FileWorker<FillingOrder>(() => import("./gapless-worker?worker&inline"));
+/**
+ * The workers that read usual sound files. Recordings of several hours have one of their own, so that no song has to
+ * wait for them.
+ */
+const [songWorker, recordingWorker] = [newQuickWorker(), newQuickWorker()];
+const thoroughWorker = new FileWorker<IndexingOrder>(() => import("./worker?worker&inline"));
+const gapWorker = new FileWorker<FillingOrder>(() => import("./gapless-worker?worker&inline"));
 
-/** Begins the first packet of a Vorbis sound, behind the head of the first page of an Ogg file. */
+/** The first packet of a Vorbis sound begins with this text, behind the head of the first page of an Ogg file. */
 const VORBIS = "\x01vorbis";
 const OGG_HEAD_BYTES = 28;
 
 /** Makes the copy of this sound before all others that wait, because the user wants to hear it now. */
 export function hurry(file: Blob): void {
-  for (const { queue } of [songs, recordings, unusual]) queue.hurry(file);
-  // It copies the wanted part of the recording.
-  if (file.size > MAX_SONG_BYTES) void songs.prepare();
+  for (const { queue } of [songWorker, recordingWorker, thoroughWorker]) queue.hurry(file);
+  // This worker copies the part of the recording that the user wants to hear.
+  if (file.size > MAX_SONG_BYTES) void songWorker.prepare();
 }
 
 /**
- * Recognises MP3, raw AAC and Ogg Vorbis files by their first bytes. The first two begin with a tag, which contains the
- * title and the like, or with the mark of the first packet.
+ * Whether a sound file may have no index. That is the case for MP3, raw AAC and Ogg Vorbis files, which are recognised
+ * by their first bytes. MP3 and AAC files begin with a tag, which contains the title and the like, or with the mark of
+ * the first packet.
  */
 async function mayLackIndex(file: Blob): Promise<boolean> {
-  // Not even a few bytes are read here, because a page that has just opened a project gets them late.
+  // If the file's type is known, nothing is read: a page that has just opened a project gets even a few bytes late.
   if (/^audio\/(mpeg|aac)$/.test(file.type)) return true;
   const head = new Uint8Array(await file.slice(0, OGG_HEAD_BYTES + VORBIS.length).arrayBuffer());
   const [first = 0, second = 0, third] = head;
@@ -47,7 +51,7 @@ const MAX_BOXES = 20;
 
 /**
  * Whether an MP4 file has a silent lead-in that it mentions only in a note. Browsers leave out the lead-in if they play
- * the file from its beginning, but not after a jump, so they are late then.
+ * the file from its beginning, but not after a jump, which makes the sound late.
  */
 async function hasNotedLeadIn(file: Blob): Promise<boolean> {
   if ((await file.slice(4, 8).text()) !== "ftyp") return false;
@@ -60,40 +64,42 @@ async function hasNotedLeadIn(file: Blob): Promise<boolean> {
 }
 
 /**
- * Finds the length of a sound file that has no index, and copies the sound into a file with an index. Resolves to null if
- * the file needs no index.
+ * Finds the length of a sound file that has no index, and copies the sound into a file with an index. Resolves to null
+ * if the file needs no index.
  *
- * `placeFor` tells where the copy is kept. It is called when the file is about to be read, and gets to know whether the
- * user waits for the copy. If `reports` are wanted, the length matters most: it is reported before the copy is ready,
- * and unusual files, which take longer, aren't copied.
+ * `storageFor` tells where the copy is kept. It is called right before the file is read. `isUrgent`: whether the user
+ * waits for the copy. If `reports` are wanted, the length matters most: it is reported before the copy is ready, and
+ * unusual files, which take longer, aren't copied.
  */
 export async function indexSound(
   file: Blob,
-  placeFor: (isUrgent: boolean) => CopyPlace,
+  storageFor: (isUrgent: boolean) => CopyPlace,
   reports?: Partial<IndexingReports>,
 ): Promise<IndexedSound | null> {
   await mayRead();
-  // Players of these devices may not accept the copy.
+  // Media elements of iPhones and iPads may not accept the copy.
   if (Media._isIOS()) return null;
   const now = currentFile(file);
   if (!((await mayLackIndex(now)) || (await hasNotedLeadIn(now)))) return null;
-  const worker = file.size > MAX_SONG_BYTES ? recordings : songs;
-  const order = (current: Blob) => ({ file: current, place: placeFor(worker.queue.isUrgent(file)) });
+  const worker = file.size > MAX_SONG_BYTES ? recordingWorker : songWorker;
+  const order = (current: Blob) => ({ file: current, place: storageFor(worker.queue.isUrgent(file)) });
   const sound = await worker.run(file, order, reports);
-  return sound ?? unusual.run(file, (current) => ({ file: current, place: reports ? "none" : "disk" }));
+  return (
+    sound ?? thoroughWorker.run(file, (current) => ({ file: current, place: reports ? "none" : "disk" }))
+  );
 }
 
 /** Copies only the part of a recording that begins at a mark. */
 export const copyPart = (file: Blob, from: SoundMark): Promise<IndexedSound | null> =>
-  songs.run(file, (current) => ({ file: current, place: "memory", from }));
+  songWorker.run(file, (current) => ({ file: current, place: "memory", from }));
 
 /**
  * Copies the sound of a film or sound file, and fills its gaps with silence. Resolves to null if that isn't possible.
- * `isCertain`: whether there are gaps. Otherwise they are looked for, and a sound without any isn't copied.
+ * `isCertain`: whether the sound is known to have gaps. If not, the sound is searched, and only copied if it has gaps.
  */
 export async function fillGaps(file: Blob, isCertain: boolean): Promise<IndexedSound | null> {
   await mayRead();
-  // Sounds without an index have no times either, and so no gaps.
+  // Files without an index don't contain times either, so there can't be gaps between the times.
   if (Media._isIOS() || (await mayLackIndex(currentFile(file)))) return null;
-  return filling.run(file, (current) => ({ file: current, isCertain }));
+  return gapWorker.run(file, (current) => ({ file: current, isCertain }));
 }

@@ -11,9 +11,9 @@ export function addPlayer(element: HTMLMediaElement): void {
   if (!soundPlayers().includes(element)) players.add(new WeakRef(element));
 }
 
-/** For elements that will soon play a copy instead of what they play now: the address of this copy. */
+/** Elements that will soon play another file, a copy of the present one. The value is the address of this copy. */
 export const nextAddresses = new WeakMap<HTMLMediaElement, string>();
 
-/** Returns the addresses of all copies that are played, or will be as soon as their player rests or jumps. */
+/** Returns the addresses of all copies that elements play now or will play soon. */
 export const neededAddresses = (): ReadonlySet<string> =>
   new Set(soundPlayers().flatMap((player) => [player.src, nextAddresses.get(player) ?? player.src]));

@@ -5,7 +5,7 @@ interface Task {
   run: () => Promise<void>;
 }
 
-/** Work on files of which only one is read at a time, so that other work isn't slowed down. */
+/** Runs tasks that each read a file. Only one runs at a time, so that other work isn't slowed down. */
 export class FileQueue {
   readonly #waiting: Task[] = [];
   #isRunning = false;

@@ -17,7 +17,7 @@ async function lengthOf(file: Blob): Promise<IndexedSound | null> {
   return sound;
 }
 
-/** This worker is small, so it starts at once. */
+/** Reads usual sound files. This worker contains little code, so it starts at once. */
 addEventListener("message", async ({ data: { file, place, from } }: MessageEvent<IndexingOrder>) => {
   try {
     if (from) answer({ sound: await copyExcerpt(file, from) });

@@ -2,7 +2,7 @@ import { onDisk } from "../../core/on-disk";
 import { Clusters, type Frames } from "./clusters";
 import { type EncoderNote, formatOf, LOOK_AHEAD_BYTES, readNote, type SoundFormat, tagSize } from "./frames";
 
-/** A known place in a sound file. Looking there saves reading the file from its beginning. */
+/** A place in a sound file whose time is known. With it, the file needn't be read from its beginning. */
 export interface SoundMark {
   /** Time in seconds of the next frame, how many frames precede it, and its position in the file. */
   time: number;
@@ -43,7 +43,7 @@ const OVERLAP_BYTES = 16 * 1024;
  * disk, that takes longest. Then one piece is enough, so that other files are read in between.
  */
 const PARALLEL_READS = 3;
-/** As many parts may be on their way to the disk. Otherwise a slow disk would let them pile up in memory. */
+/** This many parts may wait for the disk at the same time. Otherwise a slow disk would let them pile up in memory. */
 const PARALLEL_WRITES = 3;
 const HEADER_BYTES = 4;
 const FRAMES_PER_MARK = 500;
@@ -64,7 +64,7 @@ async function* piecesOf(
   const readNext = () => {
     if (at >= file.size) return;
     const read = bytesOf(file, at, PIECE_BYTES + OVERLAP_BYTES);
-    // If the caller stops early, nobody waits for the remaining pieces.
+    // If the caller stops early, errors of the remaining pieces don't matter.
     read.catch(() => {});
     reads.push(read);
     at += PIECE_BYTES;
@@ -93,7 +93,7 @@ function findFrames(
     const size = format.frameSize(bytes, at);
     const skipped = size || tagSize(bytes, at);
     if (!skipped) return null;
-    // If the end of the file's last frame is missing, it can't be decoded.
+    // If the end of the file's last frame is missing, that frame can't be decoded.
     if (size && at + size <= bytes.length && !format.isNote(bytes, at)) {
       starts.push(at + format.headerSize(bytes, at));
       ends.push(at + size);
@@ -184,7 +184,7 @@ export async function indexQuickly(
 
 /**
  * Copies the part of a long recording that begins at a mark. It takes only a moment, so this part can already be heard
- * while the whole recording is still being copied. Each moment has the same time as in the whole.
+ * while the whole recording is still being copied. Each moment has the same time as in the whole recording.
  */
 export async function copyExcerpt(file: Blob, { at, frame }: SoundMark): Promise<IndexedSound | null> {
   const [sound, bytes] = await Promise.all([recognise(file), bytesOf(file, at, EXCERPT_BYTES)]);

@@ -72,10 +72,16 @@ function opusSeconds([first = 0, second = 0]: Uint8Array): number {
   return OPUS_SECONDS[first >> 3]! * frames;
 }
 
-/** Where the head of an Opus sound with more than two channels tells the numbers of its streams and stereo streams. */
+/**
+ * From this position on, the head of an Opus sound with more than two channels tells how many streams and how many
+ * stereo streams it has.
+ */
 const OPUS_STREAMS_AT = 19;
 
-/** Surround sound consists of several streams. In a packet, each of them but the last is preceded by its length. */
+/**
+ * Returns a silent packet. Surround sound consists of several streams. In a packet, each stream but the last is
+ * preceded by its length.
+ */
 function silentOpus(config: AudioDecoderConfig): Uint8Array<ArrayBuffer> | null {
   const { numberOfChannels } = config;
   const surround = numberOfChannels > 2 ? descriptionOf(config).subarray(OPUS_STREAMS_AT) : null;
@@ -94,7 +100,7 @@ function opusFilling(config: AudioDecoderConfig): Filling | null {
   return { silent: { data, seconds: opusSeconds(data) }, secondsOf: opusSeconds };
 }
 
-/** Returns null for sounds that have no simple silent packet. */
+/** Returns what is needed to fill gaps in a sound; null if the sound has no simple silent packet. */
 export function fillingFor(codec: string | null, config: AudioDecoderConfig): Filling | null {
   if (codec === "aac") return aacFilling(config);
   return codec === "opus" ? opusFilling(config) : null;

@@ -20,8 +20,8 @@ export interface IndexingOrder {
 }
 
 /**
- * Messages from the worker. `sound` is the result; null if the file is of another format. `step` reports that the work
- * gets on, and `length` comes before the result if the length is known earlier.
+ * Messages from the worker. `sound` is the result; null if the file is of another format. `step` reports progress, and
+ * `length` comes before the result if the length is known earlier.
  */
 export type IndexingAnswer =
   | { step: true; marks?: SoundMark[] }
@@ -58,7 +58,7 @@ async function copyOf(track: InputAudioTrack, packets: EncodedPacketSink): Promi
   return finish();
 }
 
-/** The reader of MP3 files finds the sound behind a padding that is shorter than this. */
+/** The reader of MP3 files can skip zeros in front of the sound if there are fewer than this. */
 const MIN_PADDING_BYTES = 4096;
 const MAX_PADDING_BYTES = 1024 * 1024;
 

@@ -62,7 +62,7 @@ async function whyNoPicture(name: string, file: Blob): Promise<string> {
 
 /**
  * Returns why a medium can't be shown, with advice for the user. `isLate`: whether the browser reported no error, but
- * didn't get on either.
+ * made no progress either.
  */
 export async function whyRefused({ name, kind, file }: MediaItem, isLate = false): Promise<Refusal> {
   if (!file?.size) return { why: "tệp rỗng, hãy chép hoặc tải lại" };

@@ -1,12 +1,12 @@
 /** Enough bytes for everything that a picture file tells about itself before its pixels, unless it is very long. */
 const HEAD_BYTES = 65_536;
 
-/** Set in the first bytes of an animated WebP file that has such a list of its features. */
+/** This bit in the head of a WebP file means that the picture is animated. */
 const WEBP_ANIMATION_FLAG = 2;
 
 /**
  * Whether a picture file may contain several pictures, by its first bytes. Decoding every imported file for this would
- * take long. GIF files tell it nowhere, so they always may.
+ * take long. GIF files don't tell how many pictures they contain, so the answer for them is always true.
  */
 export async function mayBeAnimated(file: Blob): Promise<boolean> {
   const head = new Uint8Array(await file.slice(0, HEAD_BYTES).arrayBuffer());

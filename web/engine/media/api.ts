@@ -31,7 +31,9 @@ export interface ImportOptions {
   step?(text: string, part: number): void;
   /** Reads the files of an import that has several. */
   reader?: MediumReader;
-  /** Where the user has asked for the files. Whoever adds layers for them adds them there. */
+  /**
+   * The composition and the time at which the user has asked for the files. New layers for the files are added there.
+   */
   asked?: Here;
   [option: string]: unknown;
 }
@@ -135,7 +137,7 @@ export interface MediaPeaks {
 export interface SoundGap {
   from: number;
   to: number;
-  /** When a player that seeks to this time or a later one doesn't come across the gap any more. */
+  /** From this time on, a player that seeks isn't affected by the gap any more. */
   back: number;
 }
 

@@ -1,6 +1,6 @@
 import { extensionOf } from "../../core/formats";
 
-/** Files that this program saves: their endings, and the text by which they are recognised, with its place in the file. */
+/** The kinds of files that this program saves. Each kind is recognised by a text at a certain position in the file. */
 const SIGNS: [ending: string, at: number, text: string][] = [
   ["kivrel", 0, "PK\x03\x04"],
   ["mp4", 4, "ftyp"],
@@ -10,8 +10,8 @@ const SIGNS: [ending: string, at: number, text: string][] = [
 const SIGN_BYTES = 8;
 
 /**
- * Returns a file under a name with an ending. Some dialogs for saving accept a name without one, and the browser can't
- * rename files. Such a file gets the ending that fits its first bytes; all other files are returned as they are.
+ * Adds the extension, such as ".mp4", to a file whose name has none. Some dialogs for saving accept such names, and the
+ * browser can't rename files. The first bytes of the file tell the right extension.
  */
 export async function withEnding(file: File): Promise<File> {
   if (extensionOf(file.name)) return file;

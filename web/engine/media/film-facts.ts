@@ -25,7 +25,7 @@ export interface FilmFacts {
   sound: TrackFacts | null;
   /** Start of the first picture, in seconds. */
   begin: number;
-  /** Time up to which the film can be played, in seconds; 0 if nobody has asked for it. */
+  /** Time up to which the film can be played, in seconds; 0 if that wasn't determined. */
   end: number;
 }
 
@@ -54,7 +54,7 @@ async function isPlayable(track: InputTrack): Promise<boolean> {
   return codec !== null && (/^(pcm|alaw|ulaw)/.test(codec) || CONTAINERS.some(plays));
 }
 
-/** Pages that aren't served over HTTPS have no decoders of their own, so there the players decide. */
+/** Pages that aren't served over HTTPS have no decoders of their own. There, media elements decide. */
 const isDecodable = (track: InputTrack): Promise<boolean> =>
   "AudioDecoder" in globalThis ? track.canDecode() : isPlayable(track);
 

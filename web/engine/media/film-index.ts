@@ -165,11 +165,11 @@ export async function withFilmIndex(file: File): Promise<File> {
     element(
       CUES,
       entries.map(({ time, cluster }) => {
-        const place = element(0xb7, [
+        const position = element(0xb7, [
           element(0xf7, number(track, 1)),
           element(0xf1, number(cluster + moved - segment.content, 6)),
         ]);
-        return element(0xbb, [element(0xb3, number(time, 6)), place]);
+        return element(0xbb, [element(0xb3, number(time, 6)), position]);
       }),
     );
   const before = segment.content + about.length + (tracks.end! - tracks.at) + index(0).length;

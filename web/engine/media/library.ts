@@ -11,7 +11,7 @@ import { inSameContainer, movedFiles } from "./moved";
 
 const COMP = "comp:";
 
-/** Items that the user has removed from the project. Clips that use them may come back by an undo or a moved cut. */
+/** Items that the user has removed from the project. Clips that use these items may come back, for example by undo. */
 const removedItems = new Map<string, MediaItem>();
 
 export const removedMedia = (): MediaItem[] => [...removedItems.values()];

@@ -16,7 +16,10 @@ export function currentFile(file: Blob): Blob {
  */
 export const containers = new WeakMap<Blob, string | null>();
 
-/** Call this for each new object that stands for the content of `file`. */
+/**
+ * Notes that `copy` is read from the same project file as `file`. Call this for each new object with the content of
+ * `file`.
+ */
 export function inSameContainer<T extends Blob>(copy: T, file: Blob): T {
   const container = containers.get(file);
   if (container !== undefined) containers.set(copy, container);

@@ -1,7 +1,9 @@
 import { someOf } from "../../core/text";
 import { UI } from "../../ui/api";
 
-/** What to tell about files that weren't imported for the same reason. */
+/**
+ * Messages about files that weren't imported. If several files have the same problem, one message names all of them.
+ */
 const TEXTS = {
   unreadable: (names: string, why: string) => `Không đọc được tệp: ${names} (${why})`,
   unsupported: (names: string, why: string) => `Không hỗ trợ tệp: ${names}${why && ` (${why})`}`,

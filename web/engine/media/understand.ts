@@ -12,8 +12,8 @@ import { tellRefused } from "./running-import";
 import { filmsWithSoundOnly } from "./sound-alone";
 
 /**
- * Tells the user why a file isn't imported. `isLate`: whether the browser reported no error, but didn't get on either.
- * Always resolves to false.
+ * Tells the user why a file isn't imported. `isLate`: whether the browser reported no error, but made no progress
+ * either. Always resolves to false.
  */
 export async function refuse(item: MediaItem, isLate = false): Promise<false> {
   const { why, facts } = await whyRefused(item, isLate);
@@ -55,16 +55,18 @@ async function checkPicture(item: MediaItem): Promise<boolean> {
 
 /**
  * Media whose files don't tell how long they are. The browser has read them to their end, so their length is right, and
- * nobody needs to read these large files once more.
+ * these large files needn't be read again.
  */
 export const readToEnd = new WeakSet<MediaItem>();
 
-/** Milliseconds to wait for the true length of a sound. If reading the file takes longer, it is corrected later. */
+/**
+ * Milliseconds to wait for the true length of a sound. If reading the file takes longer, the length is corrected later.
+ */
 const LENGTH_TIMEOUT_MS = 5000;
 
 /**
- * Corrects the length of a sound if browsers can only guess it. Resolves to false if they know it, or if it can't be
- * found.
+ * Corrects the length of a sound if browsers can only guess it. Resolves to false if the length is exact already, or if
+ * it can't be found.
  */
 async function findLength(item: MediaItem): Promise<boolean> {
   if (item.kind !== "audio" || !item.file) return false;

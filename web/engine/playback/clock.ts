@@ -10,7 +10,7 @@ let lead = 0;
 /** When the clock was last read, in milliseconds of `performance.now()`. */
 let readAt = 0;
 
-/** The lead follows smaller changes, in seconds, while playback goes on. */
+/** If the needed lead changes by less than this many seconds, playback isn't interrupted. */
 const SMALL_CHANGE_SECONDS = 0.05;
 
 /** Whether sound is played before its picture now. */
@@ -25,7 +25,10 @@ export const awaitsSound = (): boolean => secondsToWait() > 0;
 /** Returns how far sound is ahead of the playhead now, in seconds of the composition. */
 export const soundAhead = (): number => (runsAhead() ? Math.max(0, lead - secondsToWait()) * Engine.rate : 0);
 
-/** Returns the clock's time in seconds when the playhead was last moved, multiplied by the playback rate. */
+/**
+ * Returns the time of the computer's clock at the latest move of the playhead. It is counted in seconds of the
+ * composition, so it runs faster if the playback speed is higher.
+ */
 export const clockSeconds = (): number =>
   App.state.time - Engine._t0 + (Engine._wall0 / 1000 - secondsToWait()) * Engine.rate;
 
@@ -49,10 +52,10 @@ export function readClock(): number {
 }
 
 function neededLead(): number {
-  // Recordings get picture and sound as they are played.
+  // A recording takes picture and sound at the moment when they are played, so neither of them may be early.
   if (Engine.exporting || Engine.isRecorded?.()) return 0;
   const latency = soundLatency();
-  // When the last sound is muted meanwhile, the playhead doesn't jump.
+  // If the last sound is muted during playback, the lead stays as it is. Otherwise the playhead would jump.
   return latency && (lead || Engine.hasAudioLayers()) ? latency : 0;
 }
 
@@ -64,7 +67,7 @@ export function chooseLead(): void {
 
 /**
  * Follows the delay of the sound while playback runs. Returns true if it has changed much, for example because the user
- * has put on other headphones. All clips must then be brought to other places before playback goes on.
+ * has put on other headphones. All clips must then seek before playback goes on.
  */
 export function followLatency(): boolean {
   const needed = neededLead();

@@ -61,36 +61,37 @@ function originOf(target: number, speed: number): number {
  */
 function seekAhead(
   element: HTMLMediaElement,
-  course: FollowState,
+  state: FollowState,
   target: number,
   pace: number,
   isNew: boolean,
 ): void {
-  const ahead = target + (isNew ? 0 : course.seekDelay * pace);
-  course.seekTarget = ahead < element.duration ? ahead : target;
-  seekInTurn(element, course.seekTarget);
+  const ahead = target + (isNew ? 0 : state.seekDelay * pace);
+  state.seekTarget = ahead < element.duration ? ahead : target;
+  seekInTurn(element, state.seekTarget);
 }
 
-function checkArrival(element: HTMLMediaElement, course: FollowState, target: number, pace: number): void {
-  if (hasPendingSeek(element) || element.currentTime < course.seekTarget! + PLAYS_AGAIN_SECONDS) return;
+function checkArrival(element: HTMLMediaElement, state: FollowState, target: number, pace: number): void {
+  if (hasPendingSeek(element) || element.currentTime < state.seekTarget! + PLAYS_AGAIN_SECONDS) return;
   const behind = (target - element.currentTime) / pace;
   const isMissed = Math.abs(behind) >= MISSED_SECONDS;
-  if (!course.isOpening) {
-    // A seek that is repeated at once will take as long as the one before. Otherwise a single seek says less.
+  if (!state.isOpening) {
+    // If the element seeks again at once, that will take about as long, so the estimate is corrected completely.
+    // Otherwise a single seek counts only half.
     const correction = isMissed ? behind : behind / 2;
-    course.seekDelay = util.clamp(course.seekDelay + correction, 0, MAX_SEEK_DELAY);
-    latestSeekDelay = course.seekDelay;
+    state.seekDelay = util.clamp(state.seekDelay + correction, 0, MAX_SEEK_DELAY);
+    latestSeekDelay = state.seekDelay;
   }
-  course.isOpening = false;
-  course.seekTarget = null;
-  if (!isMissed || ++course.tries >= MAX_SEEKS) return;
-  seekAhead(element, course, target, pace, false);
+  state.isOpening = false;
+  state.seekTarget = null;
+  if (!isMissed || ++state.tries >= MAX_SEEKS) return;
+  seekAhead(element, state, target, pace, false);
 }
 
 /**
  * Makes a media element seek if the playhead has jumped since the last frame, also if the jump has led to a clip whose
- * element rests and is about to play. Returns true until the element has finished seeking. `target`: wanted time in the
- * media file. `secondsInView`: seconds since the clip has started. `mustSeek`: seek even without a jump.
+ * element is paused and about to play. Returns true until the element has finished seeking. `target`: wanted time in
+ * the media file. `secondsInView`: seconds since the clip has started. `mustSeek`: seek even without a jump.
  */
 export function followJump(
   element: HTMLMediaElement,
@@ -100,29 +101,29 @@ export function followJump(
   mustSeek: boolean,
 ): boolean {
   const origin = originOf(target, speed);
-  const course = followStates.get(element) ?? {
+  const state = followStates.get(element) ?? {
     origin,
     seekTarget: null,
     tries: 0,
     seekDelay: latestSeekDelay,
   };
-  followStates.set(element, course);
-  const jumps = Math.abs(origin - course.origin) > JUMP_SECONDS * speed;
-  course.origin = origin;
+  followStates.set(element, state);
+  const jumps = Math.abs(origin - state.origin) > JUMP_SECONDS * speed;
+  state.origin = origin;
   const pace = speed * Engine.rate;
-  const isNew = secondsInView < course.seekDelay;
+  const isNew = secondsInView < state.seekDelay;
   if (element.paused) {
-    course.isOpening = element.readyState < 3 && !isNew;
-    course.seekTarget = course.isOpening ? target : null;
-    course.tries = 0;
+    state.isOpening = element.readyState < 3 && !isNew;
+    state.seekTarget = state.isOpening ? target : null;
+    state.tries = 0;
     const isElsewhere = Math.abs(target - element.currentTime) > JUMP_SECONDS;
-    if (isNew || course.isOpening || !isElsewhere) return false;
-    seekAhead(element, course, target, pace, false);
+    if (isNew || state.isOpening || !isElsewhere) return false;
+    seekAhead(element, state, target, pace, false);
     return true;
   }
   if (mustSeek || (jumps && Math.abs(target - element.currentTime) > JUMP_SECONDS * speed)) {
-    course.tries = isNew ? MAX_SEEKS : 0;
-    seekAhead(element, course, target, pace, isNew);
-  } else if (course.seekTarget !== null) checkArrival(element, course, target, pace);
-  return course.seekTarget !== null && Math.abs(target - element.currentTime) < Math.max(1, speed);
+    state.tries = isNew ? MAX_SEEKS : 0;
+    seekAhead(element, state, target, pace, isNew);
+  } else if (state.seekTarget !== null) checkArrival(element, state, target, pace);
+  return state.seekTarget !== null && Math.abs(target - element.currentTime) < Math.max(1, speed);
 }

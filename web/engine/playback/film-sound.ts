@@ -16,24 +16,30 @@ import type { ClipOccurrence } from "./walk";
  */
 interface FilmSound {
   audio: HTMLAudioElement;
-  /** The volumes of video and audio element; undefined until the film is played. */
-  shares?: { film: GainNode; copy: GainNode };
+  /** Volumes of the video element (`film`) and the audio element (`copy`); undefined until the film is played. */
+  volumes?: { film: GainNode; copy: GainNode };
   /** Whether the audio element is heard instead of the video element. */
   isHeard: boolean;
 }
 
 const sounds = new WeakMap<HTMLMediaElement, FilmSound>();
 
-/** Files whose copy is being made or can't be made, and whether gaps were known or only looked for. */
-const asked = new WeakMap<Blob, boolean>();
+/**
+ * Files for which a copy was requested. The value tells whether the gaps were known then. Otherwise the file was only
+ * searched for gaps.
+ */
+const requestedCopies = new WeakMap<Blob, boolean>();
 /** Files with gaps whose copy is being made. */
-const coming = new WeakSet<Blob>();
+const copiesInProgress = new WeakSet<Blob>();
 
-/** Reading the sound of films that are longer than this for their waveform takes long. */
+/**
+ * The gaps of films that are longer than this are searched for separately, because reading their whole sound for the
+ * waveform takes long.
+ */
 const LONG_SECONDS = 300;
-/** Both elements play the same, so the change from one to the other takes only this many seconds. */
+/** Seconds in which the sound changes from one element to the other. Both play the same, so the change can be short. */
 const CHANGE_SECONDS = 0.03;
-/** The audio element is heard as soon as it is off by less than this many seconds. */
+/** The audio element is heard as soon as its time is wrong by less than this many seconds. */
 const MAX_ERROR_SECONDS = 0.045;
 
 /**
@@ -41,7 +47,7 @@ const MAX_ERROR_SECONDS = 0.045;
  * this video element.
  *
  * Gaps are found when the sound is read for its waveform for the first time. That takes minutes for long films, and
- * doesn't happen to films that are only in nested compositions. There, gaps are looked for.
+ * doesn't happen to films that are only in nested compositions. The files of these films are searched for gaps here.
  */
 function copyFor(
   video: HTMLMediaElement,
@@ -52,14 +58,15 @@ function copyFor(
   const mustLook = hasSoundGaps === undefined && (isNested || duration > LONG_SECONDS);
   if (!file || !(areKnown || mustLook)) return null;
   const ready = readyFilledCopy(file);
-  if (ready || asked.get(file) === areKnown) return ready;
-  asked.set(file, areKnown);
-  if (areKnown) coming.add(file);
+  if (ready || requestedCopies.get(file) === areKnown) return ready;
+  requestedCopies.set(file, areKnown);
+  if (areKnown) copiesInProgress.add(file);
   void filledCopy(file, areKnown).then((copy) => {
-    coming.delete(file);
+    copiesInProgress.delete(file);
     if (!copy) return;
-    asked.delete(file);
-    // The playhead may have left the film meanwhile. The copy is kept for its return, because it is open.
+    requestedCopies.delete(file);
+    // The copy is opened even if the playhead has left the film meanwhile, since copies that no element has open are
+    // deleted.
     if (video.hasAttribute("src")) openCopy(video, copy.url);
     if (Engine._started) Engine.syncMedia(Engine.playing);
   });
@@ -69,8 +76,8 @@ function copyFor(
 /** Makes either the video element or the audio element heard. */
 function hear(sound: FilmSound, isHeard: boolean): void {
   sound.isHeard = isHeard;
-  if (!sound.shares) return;
-  const { film, copy } = sound.shares;
+  if (!sound.volumes) return;
+  const { film, copy } = sound.volumes;
   const now = film.context.currentTime;
   for (const [node, share] of [
     [film, isHeard ? 0 : 1],
@@ -92,13 +99,13 @@ function newSound(video: HTMLMediaElement): FilmSound {
   const audio = new Audio();
   audio.preload = "auto";
   const sound: FilmSound = { audio, isHeard: false };
-  // Whatever stops or closes the film does the same with its sound.
+  // When the film is paused or closed, its sound is paused or closed too.
   video.addEventListener("pause", () => pauseElement(audio));
   video.addEventListener("emptied", () => close(sound));
   audio.addEventListener("error", () => {
     const { src } = audio;
     close(sound);
-    // The film then asks for another copy, if there may be one.
+    // The next time the film needs a copy, a new one is made, unless too many have failed.
     discardCopy(src);
   });
   sounds.set(video, sound);
@@ -126,19 +133,19 @@ export function filmSoundOf(
   return url ? openCopy(video, url) : null;
 }
 
-/** Whether what is heard of an element's file has its gaps in full length. */
+/** Whether the sound that is heard for this element has all its gaps, as silence. */
 export const hasFilledGaps = (element: HTMLMediaElement): boolean =>
   Boolean(sounds.get(element)?.isHeard) || isFilledCopy(element.src);
 
 /** Whether a copy in which the gaps are filled will soon be heard instead of a film. */
 export function awaitsFilledGaps(mediaId: unknown): boolean {
   const { file } = Media.get(mediaId as string) ?? {};
-  return Boolean(file && (coming.has(file) || readyFilledCopy(file)));
+  return Boolean(file && (copiesInProgress.has(file) || readyFilledCopy(file)));
 }
 
-/** Puts both elements in front of the clip's own volume. Returns false if that isn't possible. */
+/** Connects the sound of both elements to the clip's volume. Returns false if that isn't possible. */
 function connect(layer: Layer, sound: FilmSound): boolean {
-  if (sound.shares) return true;
+  if (sound.volumes) return true;
   const { rt } = layer;
   const { src, gain } = rt;
   if (!(src && gain)) return false;
@@ -154,14 +161,14 @@ function connect(layer: Layer, sound: FilmSound): boolean {
     src.disconnect();
     src.connect(film).connect(both).connect(entranceOf(gain));
     rt.src = both;
-    sound.shares = { film, copy };
+    sound.volumes = { film, copy };
   });
-  return Boolean(sound.shares);
+  return Boolean(sound.volumes);
 }
 
 /**
- * Call this before the audio element of a playing film is started or corrected. Makes it heard as soon as nobody notices
- * the change. `target`: the wanted time in the file. Returns false if the element can't be heard.
+ * Call this before the audio element of a playing film is started or corrected. Makes the audio element heard as soon
+ * as nobody notices the change. `target`: the wanted time in the file. Returns false if the element can't be heard.
  */
 export function joinFilmSound(layer: Layer, video: HTMLMediaElement, target: number): boolean {
   const sound = sounds.get(video);

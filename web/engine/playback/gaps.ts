@@ -15,16 +15,16 @@ const MIN_SECONDS_BETWEEN_SEEKS = 0.5;
  */
 const MIN_MUTED_SECONDS = 0.2;
 
-/** For each element, where it has begun to play or finished its last seek, and where it is now; times in its file. */
-const stretches = new WeakMap<HTMLMediaElement, { from: number; to: number }>();
+/** The part of its file that each element has played since its last start or seek, in seconds. */
+const playedParts = new WeakMap<HTMLMediaElement, { from: number; to: number }>();
 
 /**
- * What an element does with the gaps in its sound. `gap`: it must be muted, because it is in a gap or right behind one. `early`: it must seek now,
- * so that the sound after a gap is heard at its own time again.
+ * What an element must do because of the gaps in its sound. `gap`: be silent, because it is in a gap or right behind
+ * one. `early`: seek now, so that the sound after the gap is heard at the right time.
  */
 export type GapState = "none" | "gap" | "early";
 
-/** Returns by how much a sound is early that a player has begun at the time `from` and that has come across the gap. */
+/** Returns how many seconds early the sound after a gap is heard, if the player has started at the time `from`. */
 const leadAfter = (gap: SoundGap, from: number): number =>
   gap.to - (from < gap.to ? Math.max(from, gap.from) : gap.from);
 
@@ -41,10 +41,10 @@ export function followGaps(
 ): GapState {
   const gaps = Media.get(mediaId as string)?.peaks?.gaps;
   if (!gaps?.length) return "none";
-  const before = stretches.get(element);
+  const before = playedParts.get(element);
   const isFresh = !before || element.paused || hasPendingSeek(element) || target < before.to;
   const from = isFresh ? target : before.from;
-  stretches.set(element, { from, to: target });
+  playedParts.set(element, { from, to: target });
   const passed = gaps.filter((gap) => gap.from <= target && gap.back > from);
   const lead = passed.reduce((sum, gap) => sum + leadAfter(gap, from), 0);
   if (lead <= MAX_LEAD_SECONDS) return "none";
@@ -52,6 +52,6 @@ export function followGaps(
   if (last.to > target) return last.to - last.from < MIN_MUTED_SECONDS ? "none" : "gap";
   if (last.back > target || target - from < MIN_SECONDS_BETWEEN_SEEKS)
     return isCopyComing && lead >= MIN_MUTED_SECONDS ? "gap" : "none";
-  stretches.set(element, { from: target, to: target });
+  playedParts.set(element, { from: target, to: target });
   return "early";
 }

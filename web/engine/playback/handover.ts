@@ -5,20 +5,26 @@ import { type ClipOccurrence, untilEnd, untilStart } from "./walk";
 
 type Clip = readonly [Layer, ClipOccurrence];
 
-/** A piece plays on for at most this many seconds after its end. */
+/**
+ * When a clip was cut into pieces, the player of each piece continues for at most this many seconds after the piece's
+ * end.
+ */
 const MAX_SECONDS = 0.15;
 /** Two pieces go on with the same recording if their times in its file differ by less than this many seconds. */
 const SAME_PLACE_SECONDS = 0.002;
 /** Two pieces are equally loud if their gains differ by less than this. Otherwise the change must be heard at the cut. */
 const SAME_GAIN = 0.01;
-/** A player that is further from its place than this many seconds doesn't play on. */
+/** A player whose time is wrong by more than this many seconds doesn't continue after the end of its piece. */
 const MAX_ERROR_SECONDS = 0.05;
 /** A player is heard once it has moved by this many seconds. */
 const MOVED_SECONDS = 0.005;
 /** A piece whose gain has fallen to this value can stop without a click. */
 const FADED_GAIN = 0.05;
 
-/** Both players play the same, but a few milliseconds apart. A longer change from one to the other would sound hollow. */
+/**
+ * Seconds in which the sound changes from one player to the other. They play the same sound a few milliseconds apart,
+ * so both at once sound hollow.
+ */
 const SWITCH_SECONDS = 0.004;
 
 export function switchGain(node: GainNode | undefined, gain: number): void {
@@ -64,8 +70,8 @@ function isHeardNow([layer, occurrence]: Clip): boolean {
  * Where a recording was cut but goes on without a gap, the player of the first piece plays on until the player of the
  * second one is heard. Players need some milliseconds to start, and this silence would be heard as a click.
  *
- * Returns which share of their gain the pieces on both sides of such cuts have now. All other clips are missing in the
- * result. Pieces that have ended must play on as long as they are in it.
+ * Returns which share of their gain the pieces on both sides of such cuts have now. The result contains no other clips.
+ * A piece that has ended must play on as long as the result contains it.
  */
 export function sharesAtCuts(clips: ReadonlyMap<Layer, ClipOccurrence>): ReadonlyMap<Layer, number> {
   const shares = new Map<Layer, number>();

@@ -1,38 +1,46 @@
 import { Media } from "../media/api";
 import { Engine } from "./api";
 
-/** Sound that reaches the ear later than this many seconds after it was played seems to be late. Wired devices are faster. */
+/**
+ * If sound needs more than this many seconds to reach the ear, people notice that it is late. Wired devices are faster.
+ */
 const NOTICEABLE_SECONDS = 0.1;
-/** A delay that was noticeable counts until it is less than this many seconds. Otherwise it could come and go all the time. */
+/**
+ * A delay that was noticeable is corrected until it is less than this many seconds. With a single limit, the correction
+ * could switch on and off all the time.
+ */
 const UNNOTICED_SECONDS = 0.07;
-/** Reports of the same delay differ by less than this many seconds. */
-const WAVER_SECONDS = 0.08;
-/** Share of the newest report in the mean of all. */
+/** Browsers report the same delay with differences of up to this many seconds. */
+const REPORT_NOISE_SECONDS = 0.08;
+/** Weight of the newest report in the mean of all reports. */
 const NEWEST_SHARE = 0.05;
-/** A new delay counts after it has been reported for this many milliseconds. Devices need a moment to find it out. */
+/**
+ * A new delay is used after browsers have reported it for this many milliseconds. Devices need a moment to measure it.
+ */
 const STEADY_MS = 300;
 
-let known = 0;
-let mean = 0;
+let latency = 0;
+let meanReport = 0;
 let steadySince = 0;
 
 /**
- * Returns how many seconds sound needs to reach the ear, for example through wireless headphones, or 0 if nobody notices
- * it. Call this with each frame of playback. Browsers only report it while sound flows. Until then, the last known delay
- * counts.
+ * Returns how many seconds sound needs to reach the ear, for example through wireless headphones, or 0 if nobody
+ * notices the delay. Call this with each frame of playback. Browsers only report the delay while sound is played. Until
+ * then, the last known delay counts.
  */
 export function soundLatency(): number {
   const { actx } = Engine;
   const reported = actx?.state === "running" && actx.outputLatency;
-  if (!reported) return known;
+  if (!reported) return latency;
   const now = performance.now();
-  if (Math.abs(reported - mean) > WAVER_SECONDS) {
-    mean = reported;
+  if (Math.abs(reported - meanReport) > REPORT_NOISE_SECONDS) {
+    meanReport = reported;
     steadySince = now;
-  } else mean += (reported - mean) * NEWEST_SHARE;
-  if (now - steadySince < STEADY_MS) return known;
-  const isNoticeable = mean >= (known ? UNNOTICED_SECONDS : NOTICEABLE_SECONDS);
-  // Early sound needs further players, which these devices only start when the user presses something.
-  known = isNoticeable && !Media._isIOS() ? mean : 0;
-  return known;
+  } else meanReport += (reported - meanReport) * NEWEST_SHARE;
+  if (now - steadySince < STEADY_MS) return latency;
+  const isNoticeable = meanReport >= (latency ? UNNOTICED_SECONDS : NOTICEABLE_SECONDS);
+  // To play sound early, additional media elements are needed. iPhones and iPads only start them when the user presses
+  // something.
+  latency = isNoticeable && !Media._isIOS() ? meanReport : 0;
+  return latency;
 }

@@ -18,10 +18,11 @@ const delayAt = (speed: number): number =>
   speed < 1 ? Math.min(MAX_DELAY_SECONDS, LEAD_SECONDS * (1 / speed - 1)) : 0;
 
 /**
- * Returns for how many seconds after a cut the last delayed moments of a slow clip are heard, until the sound of the next
- * clip arrives.
+ * Slow sound is heard late, so the last moments of a slow clip are still heard after its end. Returns for how many
+ * seconds this lasts until the sound of the next clip arrives.
  */
-export const leadOver = (speed: number): number => Math.max(0, delayAt(speed) - startDelay(speed));
+export const secondsHeardAfterEnd = (speed: number): number =>
+  Math.max(0, delayAt(speed) - startDelay(speed));
 
 /** Whether some of a clip's sound is still on its way when its element has stopped. */
 export const isDelayed = ({ rt }: Layer): boolean => Boolean(rt.gain && delays.get(rt.gain)?.delayTime.value);

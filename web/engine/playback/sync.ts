@@ -28,7 +28,7 @@ import { followGaps, type GapState } from "./gaps";
 import { sharesAtCuts, switchGain } from "./handover";
 import { isHeld } from "./held";
 import { heardGain, isSilent } from "./layer-gain";
-import { delaySlowSound, isDelayed, leadOver, startDelay } from "./slow-sound";
+import { delaySlowSound, isDelayed, secondsHeardAfterEnd, startDelay } from "./slow-sound";
 import { isStuck } from "./stuck";
 import { type ClipOccurrence, clipOccurrences, nextStart, untilEnd, untilStart } from "./walk";
 
@@ -116,7 +116,7 @@ function preloadStart(layer: Layer, occurrence: ClipOccurrence, ahead: number): 
 const isImperceptible = (layer: Layer, { context }: ClipOccurrence): boolean =>
   isVisual(layer) ? !layer.visible && !heardGain(layer, context) : isSilent(layer, context);
 
-/** Whether the element can play at once from where it was told to be, or never will. */
+/** Whether the element can play at once from the requested time. Also true if its file can't be played at all. */
 const isLoaded = (element: HTMLMediaElement): boolean =>
   Boolean(element.error) || (element.readyState >= 2 && !hasPendingSeek(element));
 
@@ -142,20 +142,20 @@ export function areClipsReady(): boolean {
 }
 
 /**
- * Returns the gain of a clip that doesn't play, or only silently. Delayed sound may still be on its way then. Nobody may
- * hear it, unless it leads over to the next clip.
+ * Returns the gain of a clip that isn't heard now. The sound of slow clips is delayed, so some of it may still come
+ * after the clip's end. This sound is muted, unless the next clip follows directly.
  */
 function restingGain(layer: Layer, occurrence: ClipOccurrence, playing: boolean): number {
   const time = App.state.time + (occurrence.ahead ?? 0);
   const left = untilEnd(layer, occurrence);
-  // With looped playback, the clips at the start follow those at the end.
+  // With looped playback, a clip at the end of the film is followed by the clips at its start.
   const endedBeforeRestart = Engine.loop && left > 0 && time + left >= Engine.maxTime();
   const secondsSinceEnd = endedBeforeRestart ? time : -left;
-  const leadsOver =
+  const isStillHeard =
     playing &&
     secondsSinceEnd >= 0 &&
-    secondsSinceEnd < leadOver(Engine.rate * App.clipSpeed(layer)) * Engine.rate;
-  return isDelayed(layer) && !leadsOver ? 0 : heardGain(layer, occurrence.context);
+    secondsSinceEnd < secondsHeardAfterEnd(Engine.rate * App.clipSpeed(layer)) * Engine.rate;
+  return isDelayed(layer) && !isStillHeard ? 0 : heardGain(layer, occurrence.context);
 }
 
 /**
@@ -205,7 +205,7 @@ function playClip(layer: Layer, occurrence: ClipOccurrence, target: number, must
     pauseElement(element);
     return;
   }
-  // The element waits at its earliest time until the playhead arrives there.
+  // Browsers can't show the beginning of some films. There, the element waits at the earliest time that it can show.
   if (reachableTime(element, target) !== target) {
     pauseElement(element);
     showPaused(element, target);
@@ -217,7 +217,7 @@ function playClip(layer: Layer, occurrence: ClipOccurrence, target: number, must
     return;
   }
   const seeks = isStuck(element) || mustSeek;
-  const isOnItsWay = followJump(element, target, speed, -untilStart(layer, occurrence), seeks);
+  const isSeeking = followJump(element, target, speed, -untilStart(layer, occurrence), seeks);
   setSpeed(element, Engine.rate * speed, target - element.currentTime);
   // A clip may be a few frames longer than its file. Starting the element at the file's end would play the file from
   // the beginning.
@@ -226,9 +226,9 @@ function playClip(layer: Layer, occurrence: ClipOccurrence, target: number, must
     pauseElement(element);
     seekIfOff(element, element.duration, START_TOLERANCE);
   } else if (element.paused) {
-    if (!isOnItsWay) seekIfOff(element, target, START_TOLERANCE);
+    if (!isSeeking) seekIfOff(element, target, START_TOLERANCE);
     start(element);
-  } else if (!isOnItsWay) seekIfOff(element, target, PLAYING_TOLERANCE * Math.max(1, speed));
+  } else if (!isSeeking) seekIfOff(element, target, PLAYING_TOLERANCE * Math.max(1, speed));
 }
 
 /** Plays a clip, and the separate sound of a film whose sound has gaps. */
@@ -286,11 +286,11 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, sh
   // Nobody sees or hears the clip, so its closed file isn't opened.
   if (isClosedUntilUsed(element) && isImperceptible(layer, occurrence)) return;
   const target = App.mediaTimeAt(layer, context.t);
-  const sounds = context.active && playing && !layer.reverse;
-  const gapState = sounds ? gapStateOf(layer, element, target) : "none";
-  if (sounds) setClipGain(layer, element, gapState === "gap" ? 0 : heardGain(layer, context));
+  const isSounding = context.active && playing && !layer.reverse;
+  const gapState = isSounding ? gapStateOf(layer, element, target) : "none";
+  if (isSounding) setClipGain(layer, element, gapState === "gap" ? 0 : heardGain(layer, context));
   else if (layer.rt.gain) {
-    // The clip may have been slower when it was last heard.
+    // The clip's speed may have changed since it was last heard.
     if (playing) delaySlowSound(layer, Engine.rate * App.clipSpeed(layer));
     Engine.applyGain(layer.rt.gain, restingGain(layer, occurrence, playing), playing);
   }
@@ -311,7 +311,8 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, sh
   else {
     pauseElement(element);
     showPaused(element, target);
-    // The copy that is needed here is begun now, so that it is ready when the user plays.
+    // This call begins to make the indexed copy of the clip's sound, if one is needed, so that it is ready when the
+    // user plays.
     if (playheadMotion.isStill) mustAwaitCopy(element, target);
     const sound = playheadMotion.isStill ? filmSoundOf(layer, occurrence) : null;
     if (sound) showPaused(sound, target);

@@ -29,14 +29,12 @@ function finish(t: number): void {
   App.emit("play:end", {});
 }
 
-/**
- * Moves the playhead. `isKept` means that it was already there, and only the composition has changed.
- */
-function moveTo(asked: number, isKept = false): void {
-  const held = util.clamp(asked, 0, Engine.maxTime());
-  notePlayheadMove(App.state.time, held);
-  if (Engine.playing) restartClock(held, isKept && !isHeld());
-  else App.state.time = util.snapTime(held);
+/** Moves the playhead. `isKept`: the playhead was already at this time, and only the composition has changed. */
+function moveTo(requestedTime: number, isKept = false): void {
+  const newTime = util.clamp(requestedTime, 0, Engine.maxTime());
+  notePlayheadMove(App.state.time, newTime);
+  if (Engine.playing) restartClock(newTime, isKept && !isHeld());
+  else App.state.time = util.snapTime(newTime);
   Engine.syncMedia(Engine.playing);
   if (Engine.playing) Engine.scheduleGains();
   Engine._dirty = true;
@@ -301,7 +299,7 @@ export const transport = {
     App.emit("frame:rendered", { t });
   },
 
-  seek: (asked) => moveTo(asked),
+  seek: (requestedTime) => moveTo(requestedTime),
 
   play() {
     if (Engine.playing) return;

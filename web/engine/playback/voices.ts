@@ -12,10 +12,10 @@ interface Voice {
   timer?: ReturnType<typeof setTimeout>;
 }
 
-/** The voices of films, by the runtime data of their layers. */
+/** The second players of films, by the runtime data of the films' layers. */
 const voices = new Map<LayerRuntime, Voice>();
 
-/** A voice that wasn't needed for this many milliseconds is freed. */
+/** A second player that wasn't needed for this many milliseconds is freed. */
 const IDLE_MS = 5000;
 
 function free(film: LayerRuntime): void {
@@ -49,7 +49,7 @@ export function voiceOf(film: Layer): Layer | null {
 
 export const isVoice = ({ rt }: Layer): boolean => [...voices.values()].some((voice) => voice.rt === rt);
 
-/** Stops all voices except those of these layers. */
+/** Stops the second players of all films, except those that belong to the layers `used`. */
 export function restVoices(used: Iterable<Layer> = []): void {
   if (!voices.size) return;
   const needed = new Set(Array.from(used, ({ rt }) => rt));

@@ -8,7 +8,7 @@ import { hostedComp } from "../../model/project/nesting";
 import { type NestingStep, type Place, walkWithin } from "../../model/project/within";
 import { LAST_PICTURE_MARGIN_SECONDS } from "../exact-picture";
 import { Renderer } from "../renderer/api";
-import { castPlaces, isSameTime } from "../stand-ins";
+import { assignPlayers, isSameTime } from "../stand-ins";
 import { Engine, type EngineApi, type MediaWalkContext } from "./api";
 import { runsAhead, soundAhead } from "./clock";
 import { isHeard, isSilent, layerGain } from "./layer-gain";
@@ -148,17 +148,20 @@ function playedOccurrences(layer: Layer, { playing, next }: Occurrences): Occurr
 
 const hasPlayer = (layer: Layer): boolean => Boolean(App.layerMedia(layer));
 
-/** A film gets its voice this many seconds before it starts. */
+/** The separate player for a film's sound is opened this many seconds before the film starts. */
 const OPENED_SECONDS = 5;
-/** A film keeps its voice for this many seconds after its end, because the voice may lead over to the next clip. */
-const LEADING_OVER_SECONDS = 1;
+/**
+ * A film may have a second player, which only plays the sound. It is kept for this many seconds after the film's end,
+ * because the sound may last until the next clip is heard.
+ */
+const KEPT_AFTER_END_SECONDS = 1;
 
 /** Whether a film is heard now, soon or a moment ago. */
 function needsVoice(film: Layer, { playing, next }: Occurrences): boolean {
   if (playing.length || !next) return playing.length > 0;
   const { wait } = nextStart(film, next);
   const left = untilEnd(film, next);
-  return (wait > 0 && wait < OPENED_SECONDS) || (left <= 0 && left > -LEADING_OVER_SECONDS);
+  return (wait > 0 && wait < OPENED_SECONDS) || (left <= 0 && left > -KEPT_AFTER_END_SECONDS);
 }
 
 /** Returns by how many seconds of the composition the sound that must play now is away from the playhead. */
@@ -169,7 +172,10 @@ function earlyShift(): number {
   return (Engine.loop && t >= end ? t % end : t) - time;
 }
 
-/** Finds the sounds that must be played now, so that they are heard in time. Films are replaced by their voices. */
+/**
+ * Finds the sounds that must be played now, so that they are heard in time. Films are replaced by the separate players
+ * for their sound.
+ */
 function findEarlySounds(): Map<Layer, Occurrences> {
   const ahead = earlyShift();
   const t = App.state.time + ahead;
@@ -194,7 +200,10 @@ function findEarlySounds(): Map<Layer, Occurrences> {
   return sounds;
 }
 
-/** Finds all clips with a media element. If sound is ahead of its picture, films are silent, and their voices are heard. */
+/**
+ * Finds all clips with a media element. If sound is ahead of its picture, films are silent, and separate players are
+ * heard instead.
+ */
 function findClips(): Map<Layer, Occurrences> {
   if (!runsAhead()) {
     restVoices();
@@ -208,13 +217,13 @@ function findClips(): Map<Layer, Occurrences> {
 
 /**
  * Returns the clips that need a media element now, each with the occurrence that its element follows. If a clip plays
- * at several of its times at once, the result also contains stand-ins for it.
+ * at several of its times at once, the result also contains copies of its layer with media elements of their own.
  */
 export function clipOccurrences(): Map<Layer, ClipOccurrence> {
   const found = findClips();
   const played = new Map([...found].map(([layer, all]) => [layer, playedOccurrences(layer, all)]));
   const occurrences = new Map<Layer, ClipOccurrence>();
-  for (const [layer, occurrence] of castPlaces(played)) {
+  for (const [layer, occurrence] of assignPlayers(played)) {
     if (!found.has(layer)) Project.ensureRt(layer);
     const element = App.layerMedia(layer);
     if (element) occurrences.set(layer, { ...occurrence, element });

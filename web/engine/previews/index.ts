@@ -22,7 +22,7 @@ interface ClipRequest {
   number: number;
   url: string;
   time: number;
-  /** When the clip began to need preview pictures (`performance.now()`). */
+  /** When the clip first needed a preview picture (`performance.now()`). */
   since: number;
   /** When the clip last requested a preview picture (`performance.now()`). */
   at: number;
@@ -61,9 +61,9 @@ const SLOWED_DOWN_MS = 80;
  */
 const FIRST_PICTURE_TIMEOUT_MS = 500;
 
-function finish({ who, time }: PreviewRequest): void {
+function finish({ clipNumber, time }: PreviewRequest): void {
   for (const [clip, request] of requests)
-    if (request.number === who && request.time === time) requests.delete(clip);
+    if (request.number === clipNumber && request.time === time) requests.delete(clip);
 }
 
 function refuse(film: string): void {
@@ -125,13 +125,15 @@ async function sendFilm(url: string): Promise<void> {
 }
 
 async function ask(request: ClipRequest, isFast: boolean): Promise<void> {
-  const { number: who, url, time } = request;
+  const { number: clipNumber, url, time } = request;
   const introduced = sentFilms.get(url) ?? sendFilm(url);
   sentFilms.set(url, introduced);
   await introduced;
   if (![...requests.values()].includes(request)) return;
   const stride = playheadMotion.isFast ? MIN_GAIN_SECONDS.moving : MIN_GAIN_SECONDS.jump;
-  await send({ wish: { who, url, time, nearest: nearestPreview(url, time)?.time ?? null, stride, isFast } });
+  await send({
+    request: { clipNumber, url, time, nearest: nearestPreview(url, time)?.time ?? null, stride, isFast },
+  });
   if (isFast) setTimeout(() => ask(request, false).catch(() => refuse(url)), SLOWED_DOWN_MS);
 }
 
@@ -156,26 +158,33 @@ export function previewAt(url: string, time: number): ImageBitmap | null {
 }
 
 /**
- * Requests the preview picture that a film shows `time` seconds after its start. `who`: the clip's media element. If
- * this element already has a request, the new request replaces it.
+ * Requests the preview picture that a film shows `time` seconds after its start. `element`: the clip's media element. A
+ * new request replaces the element's earlier one.
  */
-export function requestPreview(who: object, url: string, time: number): void {
-  const before = requests.get(who);
-  if (before?.url === url && before.time === time) return;
+export function requestPreview(element: object, url: string, time: number): void {
+  const earlierRequest = requests.get(element);
+  if (earlierRequest?.url === url && earlierRequest.time === time) return;
   const at = performance.now();
-  const request = { number: before?.number ?? ++count, url, time, since: before?.since ?? at, at };
-  requests.set(who, request);
+  const request = {
+    number: earlierRequest?.number ?? ++count,
+    url,
+    time,
+    since: earlierRequest?.since ?? at,
+    at,
+  };
+  requests.set(element, request);
   const isFast =
     playheadMotion.isFast &&
-    (!before || Math.abs(time - before.time) > (MAX_DECODED_SPEED * (at - before.at)) / 1000);
+    (!earlierRequest ||
+      Math.abs(time - earlierRequest.time) > (MAX_DECODED_SPEED * (at - earlierRequest.at)) / 1000);
   ask(request, isFast).catch(() => refuse(url));
 }
 
-export function cancelPreview(who: object): void {
-  const request = requests.get(who);
+export function cancelPreview(element: object): void {
+  const request = requests.get(element);
   if (!request) return;
-  requests.delete(who);
-  send({ away: request.number });
+  requests.delete(element);
+  send({ cancelledClip: request.number });
 }
 
 export const hasPreviewRequests = (): boolean => requests.size > 0;

@@ -4,7 +4,7 @@
  */
 export interface PreviewRequest {
   /** Number of the clip that needs the picture. A new request with the same number replaces the previous one. */
-  readonly who: number;
+  readonly clipNumber: number;
   url: string;
   time: number;
   /** Start time, in seconds, of the stored picture that is nearest to the requested time; null if none is stored. */
@@ -19,9 +19,9 @@ export interface PreviewRequest {
 }
 
 export type Order =
-  | { wish: PreviewRequest }
-  /** Cancels a clip's request. `away` is the number of the clip, as in `PreviewRequest.who`. */
-  | { away: number }
+  | { request: PreviewRequest }
+  /** Cancels a clip's request. The value is the number of the clip, as in `PreviewRequest.clipNumber`. */
+  | { cancelledClip: number }
   /**
    * Registers a film's file. Later requests name the film by its URL. `hasCard`: whether a graphics card draws the
    * page, on which the colours of films depend.

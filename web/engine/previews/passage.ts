@@ -107,9 +107,9 @@ export class PreviewDecoder {
    * Decoders hold pictures back until more packets follow. With `optimizeForLatency`, a decoder returns the keyframe
    * sooner. The same keyframe is decoded again if decoding continues from there.
    */
-  async #decodeKeyframe(place: EncodedPacket): Promise<VideoFrame | null> {
+  async #decodeKeyframe(keyframe: EncodedPacket): Promise<VideoFrame | null> {
     this.#configure(true);
-    const key = await this.packets.getKeyPacket(place.timestamp);
+    const key = await this.packets.getKeyPacket(keyframe.timestamp);
     this.#next = key;
     if (!key) return null;
     this.#decoder.decode(key.toEncodedVideoChunk());

@@ -28,7 +28,7 @@ function decoderOf(url: string): Promise<PreviewDecoder> {
 
 /** Removes a finished request, unless a newer one of the same clip has replaced it. */
 function removeRequest(request: PreviewRequest): void {
-  if (requests.get(request.who) === request) requests.delete(request.who);
+  if (requests.get(request.clipNumber) === request) requests.delete(request.clipNumber);
 }
 
 /**
@@ -64,14 +64,14 @@ async function decodeNext(request: PreviewRequest): Promise<void> {
   }
 }
 
-function fail({ who, url }: PreviewRequest): void {
+function fail({ clipNumber, url }: PreviewRequest): void {
   decoders
     .get(url)
     ?.then((decoder) => decoder.close())
     .catch(() => {});
   decoders.delete(url);
   if (failed.has(url)) {
-    requests.delete(who);
+    requests.delete(clipNumber);
     answer({ refused: url });
   }
   failed.add(url);
@@ -93,9 +93,9 @@ addEventListener("message", ({ data }: MessageEvent<Order>) => {
   if ("file" in data) {
     files.set(data.url, data.file);
     hasCard = data.hasCard;
-  } else if ("away" in data) requests.delete(data.away);
+  } else if ("cancelledClip" in data) requests.delete(data.cancelledClip);
   else {
-    requests.set(data.wish.who, data.wish);
+    requests.set(data.request.clipNumber, data.request);
     if (!working) work();
   }
 });

@@ -3,8 +3,8 @@ import { openInput } from "../decode/input";
 import type { SoundGap } from "../media/api";
 
 /**
- * Returns the gaps with the times from which on players can find the sound behind each gap. After a seek, they read a
- * film from the picture before that doesn't depend on others. If the gap lies in between, they don't notice it.
+ * Adds to each gap the time `back`, from which on a seek isn't affected by the gap. After a seek, players read a film
+ * from the last keyframe before the requested time. If the gap lies in between, the sound behind it is heard too early.
  */
 export async function withReturns(
   { file, kind }: MediaItem,

@@ -13,7 +13,7 @@ const ROUNDING = 1e-6;
  * Computes the loudness of each frame of a sound on two loudspeakers. The length of the sound needn't be known.
  */
 export class LevelGatherer {
-  /** For each channel, the energy of each frame. */
+  /** For each channel, the energy of each frame: the sum of its squared samples. */
   readonly #energy: number[][] = Array.from({ length: CHANNELS }, () => []);
   #end = 0;
   #channels = 1;

@@ -5,7 +5,7 @@ import { isEndless } from "./effort";
 const MAX_SIZE_IN_PAGE = 262_144;
 
 /**
- * Whether the file is a drawing of shapes (SVG) with so many nested ones that the page would never get on. Nobody can
+ * Whether the file is a drawing of shapes (SVG) with so many nested shapes that the page would stay blocked. Nobody can
  * stop a browser that is drawing such a file, so ask this before it gets the file.
  */
 export async function isEndlessPicture(file: Blob | undefined, type = file?.type): Promise<boolean> {

@@ -1,6 +1,6 @@
 /**
  * Estimates how long a browser needs to show an SVG file. Elements can show others several times, which can show others
- * again: a file of a thousand characters may contain a billion shapes, and the page would never get on.
+ * again: a file of a thousand characters may contain a billion shapes, and the page would stay blocked.
  */
 
 import {
@@ -17,11 +17,11 @@ import {
 const TIME = { copy: 12, draw: 6, mask: 2400, clip: 190 };
 /** A pattern is drawn once and then repeated, so its shapes take less time by this factor. */
 const PATTERN_GAIN = 100;
-/** Pictures that take longer, in microseconds, are refused if they take so long because of nested elements. */
+/** Pictures that take more microseconds than this are refused if nested elements are the reason. */
 const MAX_TIME = 20_000_000;
 /**
  * A picture is nested if it takes this many times longer than if everything in its file was shown once. A sheet with
- * thousands of icons isn't, even if they all are copies of one with a shadow.
+ * thousands of icons doesn't count as nested, even if all icons are copies of one with a shadow.
  */
 const MAX_GROWTH = 10;
 
@@ -40,13 +40,13 @@ const ROLES: Partial<Record<string, Role>> = {
 /** Returns the time that a mask or clipping path takes each time, whatever it contains. */
 const timeFor = (role: Role | undefined): number => (role === "mask" || role === "clip" ? TIME[role] : 0);
 
-/** What an element shows if everything in it is counted as often as it is shown. */
+/** Counts what an element shows. Parts that are shown several times are counted each time. */
 interface Total {
   /** Elements that the browser creates. */
   shapes: number;
   /** Corners of paths. A marker can be shown at each of them. */
   corners: number;
-  /** Microseconds for drawing, and those that are spent on patterns. */
+  /** Microseconds for drawing. `patterns`: additional microseconds for drawing patterns. */
   time: number;
   patterns: number;
 }
@@ -60,7 +60,7 @@ function add(sum: Total, { shapes, corners, time, patterns }: Total): void {
   sum.patterns += patterns;
 }
 
-/** An element that others can show, or that shows others, with the simple elements inside it. */
+/** An element that can show other elements or be shown by them, together with the simple elements inside it. */
 class Group {
   readonly own = nothing();
   readonly inside: Group[] = [];
@@ -148,7 +148,7 @@ function contentOf(address: string): string {
 }
 
 interface Effort {
-  /** Microseconds for drawing the picture once more. */
+  /** Microseconds for drawing the picture again after it was loaded. */
   drawing: number;
   /** Microseconds for loading and drawing the picture. */
   all: number;
@@ -241,7 +241,7 @@ class Picture {
   effort(): Effort {
     const { shapes, time, patterns } = this.total(this.root);
     const drawing = time + patterns;
-    // Any element may have a mask like the others, or show one that has it.
+    // The estimate for `once` assumes the slowest mask of the file for each element, since any element may have it.
     const masks = [...this.allUsed].map((id) => timeFor(this.byId.get(id)?.role));
     const mask = masks.reduce((longest, one) => Math.max(longest, one), 0);
     const once = this.elements * (TIME.copy + TIME.draw + mask) + this.embeddedOnce;

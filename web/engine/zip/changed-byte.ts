@@ -11,7 +11,7 @@ interface Change {
  * checksum, combined by "exclusive or".
  *
  * A changed byte leaves a trace in the checksum that only depends on the change and on the number of bytes that follow.
- * So the search goes back byte by byte until the trace is that of a change at this place.
+ * So the search goes back byte by byte until a change at this place would leave exactly this trace.
  */
 function findChanges(length: number, difference: number): Change[] {
   const table = byteTable();

@@ -6,7 +6,7 @@ import type { AudioSource, Stereo } from "./api";
 import type { SoundFiles } from "./files";
 import { Stretcher } from "./stretch";
 
-/** Computed values of a sound's volume per second. The volume is interpolated between them. */
+/** The volume of a sound is computed this many times per second, and interpolated in between. */
 const GAINS_PER_SECOND = 100;
 const END_MARGIN_SECONDS = 0.000001;
 /** Speeds that differ from 1 by less than this count as normal. */
@@ -25,8 +25,8 @@ export class ClipSound {
   readonly #hasSteadyGain: boolean;
   /** Changes the speed of the sound. Null until it is needed. */
   #stretcher: Stretcher | null = null;
-  /** The sound before a cut, if this one goes on exactly where that one ends. */
-  #before: ClipSound | undefined;
+  /** If a cut separates this sound from an earlier one that it continues exactly: the earlier one. */
+  #soundBeforeCut: ClipSound | undefined;
 
   constructor(
     readonly source: AudioSource,
@@ -61,7 +61,7 @@ export class ClipSound {
    * would click. Several sounds may follow the same one. They are then exactly alike, so that they add up.
    */
   follow(earlier: readonly ClipSound[]): void {
-    this.#before = earlier.find((sound) => sound.#leadsTo(this));
+    this.#soundBeforeCut = earlier.find((sound) => sound.#leadsTo(this));
   }
 
   #leadsTo(next: ClipSound): boolean {
@@ -97,9 +97,10 @@ export class ClipSound {
     const { files, rate } = this;
     const { l: layer } = this.source;
     if (!this.isStretched) return files.read(layer, this.#fileStart + first, length);
-    this.#stretcher ??= this.#before?.continuation() ?? null;
-    // Films may have thousands of cuts, and each sound would keep all earlier ones in memory.
-    this.#before = undefined;
+    this.#stretcher ??= this.#soundBeforeCut?.continuation() ?? null;
+    // The sound before the cut is no longer needed. With thousands of cuts, each sound would otherwise keep all earlier
+    // ones in memory.
+    this.#soundBeforeCut = undefined;
     this.#stretcher ??= new Stretcher({
       rate,
       start: this.#fileStart,

@@ -69,11 +69,11 @@ function browserEncoder(config: AudioEncoderConfig, { output, fail }: EncoderPor
 }
 
 /** Sends orders to the worker of the program's own AAC encoder. The worker answers them in the order they were sent. */
-class AacLane {
+class AacEncoderWorker {
   readonly #worker: Worker;
   readonly #waiting: { resolve(): void; reject(error: Error): void }[] = [];
-  /** What later orders get as answer; null while the worker answers them. */
-  #end: Promise<void> | null = null;
+  /** The answer to all orders after the worker has failed or was closed; null before that. */
+  #finalAnswer: Promise<void> | null = null;
 
   constructor(worker: Worker, output: EncoderPort["output"]) {
     this.#worker = worker;
@@ -87,13 +87,13 @@ class AacLane {
 
   #fail(reason: string): void {
     const error = new Error(reason);
-    this.#end ??= Promise.reject(error);
-    this.#end.catch(() => {});
+    this.#finalAnswer ??= Promise.reject(error);
+    this.#finalAnswer.catch(() => {});
     for (const { reject } of this.#waiting.splice(0)) reject(error);
   }
 
   ask(order: AacOrder, transferred: Transferable[] = []): Promise<void> {
-    if (this.#end) return this.#end;
+    if (this.#finalAnswer) return this.#finalAnswer;
     const answered = new Promise<void>((resolve, reject) => this.#waiting.push({ resolve, reject }));
     // Callers may await the answer later or never, and an unhandled rejection would be reported as an error.
     answered.catch(() => {});
@@ -102,7 +102,7 @@ class AacLane {
   }
 
   close(): void {
-    this.#end ??= Promise.resolve();
+    this.#finalAnswer ??= Promise.resolve();
     this.#worker.terminate();
     for (const { resolve } of this.#waiting.splice(0)) resolve();
   }
@@ -120,16 +120,16 @@ async function ownEncoder(
   { output }: Pick<EncoderPort, "output">,
 ): Promise<SoundEncoder> {
   const { default: AacWorker } = await import("./aac-worker?worker&inline");
-  const lane = new AacLane(new AacWorker(), output);
-  const underWay = [lane.ask({ config })];
+  const encoderWorker = new AacEncoderWorker(new AacWorker(), output);
+  const underWay = [encoderWorker.ask({ config })];
   return {
     async add(planes, first) {
       const data = planar(planes);
-      underWay.push(lane.ask({ data, first }, [data.buffer]));
+      underWay.push(encoderWorker.ask({ data, first }, [data.buffer]));
       if (underWay.length > MAX_QUEUED_OWN_PIECES) await underWay.shift();
     },
-    flush: () => lane.ask({ end: true }),
-    close: () => lane.close(),
+    flush: () => encoderWorker.ask({ end: true }),
+    close: () => encoderWorker.close(),
   };
 }
 

@@ -104,7 +104,7 @@ export class SoundFiles {
         const file = await this.#guard(this.#file(layer, item));
         return file && (await this.#guard(file.block(i)));
       } catch (error) {
-        // A file that was closed meanwhile fails too, and must not be decoded as a whole for nobody.
+        // When the export ends, its files are closed and reading them fails. The whole file must not be decoded then.
         if (failed(error, "aborted") || this.ended.aborted) throw error;
         console.warn(`[Trộn tiếng] ${item.name}:`, error);
         late ||= failed(error, "timeout");

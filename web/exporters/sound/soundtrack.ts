@@ -24,7 +24,7 @@ async function* mixedInAdvance(mix: FilmMix): AsyncGenerator<Stereo, void> {
   const pieces = mix.pieces()[Symbol.asyncIterator]();
   const next = () => {
     const piece = pieces.next();
-    // Nobody may wait for this piece any more if an earlier one fails.
+    // If an earlier piece has failed, an error of this one doesn't matter.
     piece.catch(() => {});
     return piece;
   };
@@ -54,7 +54,7 @@ class FilmSound implements Soundtrack {
   /** Seconds of the film whose pictures were already encoded. */
   #reachedSeconds = 0;
   #closed = false;
-  /** Called when one of the values above has changed. */
+  /** Called when more sound or pictures were encoded, or when the sound was closed. */
   #listeners: (() => void)[] = [];
   /** Describes what is being done to mix the sound. */
   #step = "";

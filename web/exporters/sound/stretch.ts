@@ -23,8 +23,9 @@ const overlapAt = (speed: number): number => 4 * 2 ** Math.max(0, Math.ceil(Math
  */
 const MAX_SHIFT_SECONDS = 0.01;
 /**
- * In slow sound, the piece that fits best is usually the original continuation of the previous piece. So the pieces come
- * from later places than they should, by this many seconds on average, and are asked for earlier.
+ * In slow sound, the piece that fits best is usually the original continuation of the previous piece. So the pieces are
+ * copied from later positions than planned, by this many seconds on average. To correct this, the planned positions are
+ * earlier by the same time.
  */
 const SLOW_SOUND_LEAD_SECONDS = 0.005;
 const COARSE_STEP = 8;
@@ -57,19 +58,19 @@ class Matcher {
   #search(center: number, wanted: number, reach: number, step: number): number {
     let found = center;
     let most = this.#similarity(center, wanted);
-    for (let place = center - reach; place <= center + reach; place += step) {
-      const likeness = this.#similarity(place, wanted);
+    for (let position = center - reach; position <= center + reach; position += step) {
+      const likeness = this.#similarity(position, wanted);
       if (likeness > most) {
         most = likeness;
-        found = place;
+        found = position;
       }
     }
     return found;
   }
 
-  #similarity(place: number, wanted: number): number {
+  #similarity(position: number, wanted: number): number {
     const mono = this.#mono;
-    const p = place - this.from;
+    const p = position - this.from;
     const q = wanted - this.from;
     let product = 0;
     let energy = MIN_LOUDNESS;

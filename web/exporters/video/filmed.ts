@@ -23,8 +23,8 @@ class FilmedPlaces {
   #hasFilm = false;
 
   paint(ctx: Ctx, { comp, layers }: CompData, t: number): void {
-    const cur = comp === App.project.comp ? null : { comp, layers };
-    Renderer.within({ cur, plan: null }, () => {
+    const otherComp = comp === App.project.comp ? null : { comp, layers };
+    Renderer.within({ cur: otherComp, plan: null }, () => {
       for (const layer of [...layers].reverse())
         if (Renderer.isActive(layer, t))
           guarded(ctx, layer, () => this.#layer(ctx, { comp, layers }, layer, t));
@@ -86,8 +86,11 @@ class FilmedPlaces {
     Renderer.nest(host, comp.id, () => {
       if (!only) return this.paint(ctx, child, time);
       const shown = only(host, t);
-      const cur = comp === App.project.comp ? null : child;
-      if (shown) Renderer.within({ cur, plan: null }, () => this.#layer(ctx, { comp, layers }, shown, time));
+      const otherComp = comp === App.project.comp ? null : child;
+      if (shown)
+        Renderer.within({ cur: otherComp, plan: null }, () =>
+          this.#layer(ctx, { comp, layers }, shown, time),
+        );
     });
     ctx.restore();
   }

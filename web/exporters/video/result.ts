@@ -20,7 +20,7 @@ export interface FinishedRun {
   losses: string[];
 }
 
-const processor = (hw: boolean | null): string => (hw ? "GPU" : "CPU");
+const processor = (usesHardware: boolean | null): string => (usesHardware ? "GPU" : "CPU");
 
 function coding({ audio, pcm }: EncoderConfig): string {
   if (audio) return `H.264 + ${SOUND_CODECS[soundCodecOf(audio)].name}`;
@@ -29,13 +29,13 @@ function coding({ audio, pcm }: EncoderConfig): string {
 
 function summary(run: FinishedRun): string {
   const { config, decoded, sound, frames, fps } = run;
-  const hw = config.video.hardwareAcceleration === "prefer-hardware";
+  const usesHardware = config.video.hardwareAcceleration === "prefer-hardware";
   const mbps = Math.round((config.video.bitrate ?? 0) / 100_000) / 10;
   const parts = [
     sound.mode === "pcm" ? "MOV H.264 + PCM" : `MP4 ${coding(config)}`,
     sound.fallback && ` [đổi sang PCM: ${sound.reason}]`,
     `, ${frames} khung @ ${fps} fps, ~${mbps} Mbps, ${util.fmtBytes(sound.blob.size)}`,
-    ` • mã hóa: ${hw ? "GPU (phần cứng)" : "CPU"}`,
+    ` • mã hóa: ${usesHardware ? "GPU (phần cứng)" : "CPU"}`,
     decoded.dec > 0 && ` • giải mã video: tuần tự ${processor(decoded.hw)}`,
     decoded.seek > 0 && ` • tua: ${decoded.seek} khung`,
     ` • tiếng: ${run.soundReport.info}`,

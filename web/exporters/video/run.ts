@@ -87,7 +87,7 @@ class FilmExport {
         losses: this.#complete.losses,
       });
     } catch (error) {
-      // Cancelling also ends waits, which then reject.
+      // When the user cancels the export, promises that it awaits reject. That is no error.
       if (this.#signal?.aborted) return null;
       throw error;
     } finally {

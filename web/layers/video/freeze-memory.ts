@@ -14,18 +14,21 @@ import { stored } from "./stored-picture";
  * are moved to the disk.
  */
 const PICTURE_SHARE = { computer: 1 / 20, tablet: 1 / 32 };
-/** Freeze frames that become visible within this many seconds do so together. Their times may have rounding errors. */
+/**
+ * Freeze frames whose waiting times differ by less than this many seconds become visible together. The times may have
+ * rounding errors.
+ */
 const TOGETHER_SECONDS = 0.001;
 /**
- * During playback, pictures that become visible within this many seconds may exceed the memory limit `excess` times. On a
- * busy computer, reading them only at the cut before could take too long.
+ * During playback, pictures that become visible within this many seconds may need `excess` times the usual memory. On a
+ * busy computer, reading them right before they are visible could take too long.
  */
-const AHEAD = { seconds: 2, excess: 2 };
+const LOOK_AHEAD = { seconds: 2, excess: 2 };
 /** Milliseconds between an event and the check of the memory. */
 const DELAY_MS = { playing: 100, paused: 400 };
 /** Number of pictures that are read from the disk at the same time. More of them would delay the next one. */
 const MAX_DECODERS = 2;
-/** Milliseconds until a picture that couldn't be stored is tried again. */
+/** Milliseconds after which storing a picture is tried again if it has failed. */
 const RETRY_MS = 60_000;
 
 const isFrozen = (rt: LayerRuntime | undefined): boolean => Boolean(rt?.freezeReady);
@@ -38,26 +41,28 @@ const isInUse = ({ freezeCapture }: LayerRuntime): boolean =>
   performance.now() < (freezeCapture?.neededUntil ?? 0);
 
 /** Runtime data of deleted freeze frames, which undo can restore. */
-const deleted = new Set<LayerRuntime>();
-const asExpected = (rt: LayerRuntime): ExpectedLayer => ({ rt, seconds: Number.POSITIVE_INFINITY });
-/** Pictures that couldn't be stored a moment ago. */
+const deletedFrames = new Set<LayerRuntime>();
+const neverExpected = (rt: LayerRuntime): ExpectedLayer => ({ rt, seconds: Number.POSITIVE_INFINITY });
+/** Pictures that couldn't be stored and aren't tried again yet. */
 const failed = new WeakSet<ImageBitmap>();
 
 interface Plan {
   /** Freeze frames that are visible now or soon and aren't in memory, the next one first. */
   missing: ExpectedLayer[];
-  /** Freeze frames in memory that aren't needed soon, beginning with the last. */
+  /** Freeze frames in memory that aren't needed soon. The one needed last comes first. */
   dispensable: ExpectedLayer[];
-  /** Whether some pictures stay in memory only because they are in use. */
+  /** Whether some pictures stay in memory only because an export or a thumbnail uses them. */
   isAnyInUse: boolean;
 }
 
-/** Chooses which pictures should be in memory: those at the playhead, the next one, and as many more as there is room for. */
+/**
+ * Chooses which pictures should be in memory: those at the playhead, those at the next cut, and as many more as fit.
+ */
 function planFor(frames: readonly ExpectedLayer[], limit: number): Plan {
   const nextCut = frames.find(({ seconds }) => seconds > 0)?.seconds ?? 0;
   const dueSeconds = Number.isFinite(nextCut) ? nextCut + TOGETHER_SECONDS : 0;
   const roomFor = (seconds: number) =>
-    Engine.playing && seconds <= AHEAD.seconds ? AHEAD.excess * limit : limit;
+    Engine.playing && seconds <= LOOK_AHEAD.seconds ? LOOK_AHEAD.excess * limit : limit;
   const plan: Plan = { missing: [], dispensable: [], isAnyInUse: false };
   let bytes = 0;
   for (const frame of frames) {
@@ -74,8 +79,8 @@ function planFor(frames: readonly ExpectedLayer[], limit: number): Plan {
 function release({ rt, layer }: ExpectedLayer): void {
   const { freezeCanvas } = rt;
   delete rt.freezeCanvas;
-  deleted.delete(rt);
-  // Effects may use the picture for a while. It is left to the garbage collection.
+  deletedFrames.delete(rt);
+  // Effects may use the picture for a while. Then the browser frees it when nothing refers to it any more.
   if (!layer || !Renderer.isHooked(layer)) freezeCanvas?.close();
 }
 
@@ -110,12 +115,12 @@ let isAnyCaptured = false;
 /** Frees memory, and reads the pictures that will be visible soon. */
 function tidy(limit = shareOfMemory(PICTURE_SHARE)): void {
   // While paused, also store deleted freeze frames, which undo can restore.
-  if (!isAnyCaptured || ((Engine.playing || !deleted.size) && hasRoomForAll(limit))) return;
+  if (!isAnyCaptured || ((Engine.playing || !deletedFrames.size) && hasRoomForAll(limit))) return;
   const frames = expectedLayers(isFrozen);
-  for (const { rt, layer } of frames) if (layer) deleted.delete(rt);
+  for (const { rt, layer } of frames) if (layer) deletedFrames.delete(rt);
   const { missing, dispensable, isAnyInUse } = planFor(frames, limit);
   if (isAnyInUse) tidySoon();
-  const unwanted = [...[...deleted].map(asExpected), ...dispensable];
+  const unwanted = [...[...deletedFrames].map(neverExpected), ...dispensable];
   for (const frame of unwanted) if (frame.rt.freezeStored) release(frame);
   for (const { layer } of missing.slice(0, MAX_DECODERS)) if (layer) captureAgain(layer);
   const next = unwanted.find(({ rt: { freezeCanvas } }) => freezeCanvas && !failed.has(freezeCanvas));
@@ -146,18 +151,18 @@ App.on("freeze:captured", () => {
 
 for (const event of ["project:changed", "time:changed"] as const) App.on(event, tidySoon);
 
-// The next cut may follow at once.
+// Right after playback starts, the next freeze frame may be needed.
 App.on("play:state", ({ playing }) => playing && tidy());
 
 App.on("layer:left", (rt) => {
   if (!rt.freezeCanvas) return;
-  deleted.add(rt);
+  deletedFrames.add(rt);
   tidySoon();
 });
 
 // Undo can't restore the layers of a closed project.
 App.on("project:changed", ({ reset }) => {
-  if (reset) for (const rt of [...deleted]) release(asExpected(rt));
+  if (reset) for (const rt of [...deletedFrames]) release(neverExpected(rt));
 });
 
 memoryHolders.add({

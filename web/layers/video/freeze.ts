@@ -12,7 +12,7 @@ declare module "../../core/records" {
   interface LayerRuntime {
     /** Picture of a freeze frame, as long as it is in memory. */
     freezeCanvas?: ImageBitmap;
-    /** The same picture on the disk, from which it is read when it is needed again. */
+    /** The same picture on the disk. It is read from there after it was removed from memory. */
     freezeStored?: StoredPicture;
     /** Whether the picture of the freeze frame is in memory. */
     freezeReady?(): boolean;
@@ -22,31 +22,33 @@ declare module "../../core/records" {
 
 declare module "../../core/events" {
   interface Events {
-    /** The picture of a freeze frame takes up memory now. */
+    /** Emitted when the picture of a freeze frame was loaded into memory. */
     "freeze:captured": undefined;
   }
 }
 
-/** Tells how far the capture of a freeze frame is. */
+/** State of reading the picture of a freeze frame from its film. */
 interface FreezeCapture {
-  /** Resolves when the present try has ended; null if there is none. */
+  /** Resolves when the running attempt has ended; null if there is none. */
   running: Promise<void> | null;
   failures: number;
-  /** The viewer doesn't try again before this time, which `performance.now()` tells. */
-  retryAt: number;
-  /** Until then, the picture stays in memory for an export or a thumbnail. Also a time of `performance.now()`. */
+  /** After a failure, the viewer doesn't try again before this time of `performance.now()`. */
+  retryTime: number;
+  /** The picture stays in memory until this time of `performance.now()`, because an export or a thumbnail needs it. */
   neededUntil?: number;
 }
 
-/** Milliseconds before a failed capture is tried again. Each further failure doubles the time. */
+/** Milliseconds before a failed attempt is repeated. The time doubles with each further failure. */
 const RETRY_DELAY_MS = 2000;
 
 /**
- * Milliseconds for which a picture stays in memory after an export or a thumbnail has asked for it. Other layers of the
- * same frame may have to load before it is drawn.
+ * Milliseconds for which a picture stays in memory after an export or a thumbnail has requested it. The frame is drawn
+ * only when its other layers have loaded too.
  */
 const MAX_WAIT_MS = 20_000;
-/** Milliseconds for which the picture stays after it was drawn, because the next frame probably shows it too. */
+/**
+ * Milliseconds for which a picture stays in memory after it was drawn, because the next frame probably shows it too.
+ */
 const AFTER_USE_MS = 1000;
 
 /** Copies a decoded picture and closes it. Returns null if there is no memory for the copy. */
@@ -79,8 +81,8 @@ async function capture(layer: Layer, state: FreezeCapture): Promise<void> {
   if (!picture) {
     console.warn("Không lấy được khung hình dừng của", name);
     const delay = RETRY_DELAY_MS * 2 ** state.failures++;
-    state.retryAt = performance.now() + delay;
-    // The new frame needs the picture, which starts the next try.
+    state.retryTime = performance.now() + delay;
+    // The redrawn frame needs the picture again, which starts the next attempt.
     setTimeout(() => redrawIfNeeded(rt), delay);
     void failedAt(Media.get(data.mediaId)?.url ?? "");
     return;
@@ -93,7 +95,7 @@ async function capture(layer: Layer, state: FreezeCapture): Promise<void> {
 
 async function startCapture(layer: Layer): Promise<void> {
   const { rt } = layer;
-  const state: FreezeCapture = (rt.freezeCapture ??= { running: null, failures: 0, retryAt: 0 });
+  const state: FreezeCapture = (rt.freezeCapture ??= { running: null, failures: 0, retryTime: 0 });
   state.running ??= capture(layer, state).catch((error) => console.error("[Dừng hình]", error));
   await state.running;
   state.running = null;
@@ -108,12 +110,12 @@ export function initFreeze(layer: Layer): void {
 }
 
 /**
- * Reads the missing picture of a freeze frame again, from the disk or from the film. After a failure, this waits for a
- * while.
+ * Reads the missing picture of a freeze frame again, from the disk or from the film. After a failure, does nothing for
+ * a while.
  */
 export function captureAgain(layer: Layer): void {
   const { freezeReady, freezeCapture } = layer.rt;
-  if (freezeReady && !freezeCapture?.running && performance.now() >= (freezeCapture?.retryAt ?? 0))
+  if (freezeReady && !freezeCapture?.running && performance.now() >= (freezeCapture?.retryTime ?? 0))
     void startCapture(layer);
 }
 
@@ -121,12 +123,12 @@ export function captureAgain(layer: Layer): void {
 export async function whenFrozen(layer: Layer): Promise<void> {
   const { rt } = layer;
   if (!rt.freezeReady?.()) await startCapture(layer);
-  needFor(rt, MAX_WAIT_MS);
+  keepFor(rt, MAX_WAIT_MS);
 }
 
-function needFor({ freezeCapture }: LayerRuntime, ms: number): void {
+function keepFor({ freezeCapture }: LayerRuntime, ms: number): void {
   if (freezeCapture) freezeCapture.neededUntil = performance.now() + ms;
 }
 
 /** Call this when the picture of a freeze frame is drawn for an export or a thumbnail. */
-export const noteUse = (rt: LayerRuntime): void => needFor(rt, AFTER_USE_MS);
+export const noteUse = (rt: LayerRuntime): void => keepFor(rt, AFTER_USE_MS);

@@ -77,7 +77,10 @@ function elementPicture({ rt }: Layer): CanvasImageSource | null {
   return rt.pictured ? video : (held?.picture ?? null);
 }
 
-/** Whether a frame is drawn even if pictures are late: in the viewer, and in a film that is recorded while it plays. */
+/**
+ * Whether frames are drawn at once even if pictures aren't ready: in the viewer, and in a film that is recorded during
+ * playback.
+ */
 const canNotWait = (): boolean => isForViewer() || (Engine.exporting && Engine.playing);
 
 /** Returns the picture of a freeze frame, or a small copy of it for a frame that can't wait. */

@@ -22,13 +22,21 @@ declare module "../../core/records" {
 }
 
 /**
- * A video that failed at a damaged place is opened again when the playhead has moved away. Milliseconds between two
- * checks of the playhead.
+ * Milliseconds between two checks whether the playhead has left the damaged part of a film. The video element failed
+ * there, and is opened again afterwards.
  */
 const REOPEN_CHECK_MS = 300;
 
-/** Decodes the picture at `time` and shows it instead of the element, if it is still wanted then. */
-async function hold(rt: LayerRuntime, film: Film, time: number, isWanted: () => boolean): Promise<boolean> {
+/**
+ * Decodes the picture at `time` and shows it instead of the video element, unless the picture is no longer wanted by
+ * then.
+ */
+async function showInstead(
+  rt: LayerRuntime,
+  film: Film,
+  time: number,
+  isWanted: () => boolean,
+): Promise<boolean> {
   const frame = await film.at(time);
   if (!frame) return false;
   // Copy the frame. A decoder only has a few frames of its own, and this one may be shown for long.
@@ -51,12 +59,12 @@ async function showDecoded(rt: LayerRuntime, video: HTMLVideoElement): Promise<v
   if (rt.held?.time === time) return;
   const film = await openFilm(url);
   const isWanted = () => rt.video === video && targetOf(video) === time;
-  await hold(rt, film, time, isWanted).finally(() => film.close());
+  await showInstead(rt, film, time, isWanted).finally(() => film.close());
 }
 
 /**
- * Shows decoded pictures while the playhead is at a time to which the element can't go. During playback the film stays
- * open for the next picture.
+ * Shows decoded pictures while the playhead is at a time that the video element can't show. During playback the film
+ * stays open for the next picture.
  */
 async function followUnreached(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
   const url = video.currentSrc;
@@ -76,7 +84,7 @@ async function followUnreached(rt: LayerRuntime, video: HTMLVideoElement): Promi
         film = await openFilm(url);
       }
       last = time;
-      if (!(await hold(rt, film, time, isWanted))) return;
+      if (!(await showInstead(rt, film, time, isWanted))) return;
     }
   } finally {
     film.close();
@@ -147,8 +155,8 @@ function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
 }
 
 /**
- * Whether the film can't be decoded at `time`. Browsers also give up after seeks to some keyframes of intact films, in
- * which pictures before the keyframe need it too.
+ * Whether the film can't be decoded at `time`. Browsers also fail after seeks to some keyframes of intact films, if
+ * pictures before the keyframe depend on it.
  */
 async function isDamagedAt(url: string, time: number): Promise<boolean> {
   const source = await VideoDecodeSource.open(url);
@@ -187,7 +195,8 @@ function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: un
     const timer = setInterval(() => {
       const inUse = rt.video === video && video.error && video.src === Media.get(mediaId as string)?.url;
       if (inUse && App.state.time === time) {
-        // The element may have failed on its way to an earlier place of the playhead, and can't go on to the present one.
+        // The element may have failed while seeking to an earlier position of the playhead. It can't continue to the
+        // present one.
         show();
         return;
       }

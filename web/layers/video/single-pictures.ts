@@ -11,8 +11,8 @@ interface Order {
   rt: LayerRuntime;
   mediaId: string;
   /** Time of the picture in the film, in seconds. */
-  at: number;
-  give(picture: Picture | null): void;
+  time: number;
+  resolve(picture: Picture | null): void;
 }
 
 /** Milliseconds before the first picture is read. Meanwhile, the viewer finds out which pictures it needs. */
@@ -22,7 +22,7 @@ const waiting: Order[] = [];
 let isReading = false;
 
 /** The film that was read last. Its pictures can only be read from front to back. */
-let open: { file: Blob | undefined; at: number; film: Film } | null = null;
+let open: { file: Blob | undefined; time: number; film: Film } | null = null;
 
 function closeFilm(): void {
   open?.film.close();
@@ -30,31 +30,31 @@ function closeFilm(): void {
 }
 
 /** Whether the open film can be read on until it shows this picture. */
-const isAhead = ({ mediaId, at }: Order): boolean =>
-  open !== null && open.file === Media.get(mediaId)?.file && at >= open.at;
+const isAhead = ({ mediaId, time }: Order): boolean =>
+  open !== null && open.file === Media.get(mediaId)?.file && time >= open.time;
 
 /**
- * Returns the picture to read next: one that the viewer lacks, else the next one in the open film, else the first one in
- * another film.
+ * Returns the picture to read next: first a picture that the viewer needs now, then the next one in the open film, then
+ * the first one in another film.
  */
 function takeNext(): Order | undefined {
   const ahead = waiting.filter(isAhead);
   const candidates = ahead.length ? ahead : waiting.filter(({ mediaId }) => mediaId === waiting[0]?.mediaId);
-  const [earliest] = candidates.sort((a, b) => a.at - b.at);
+  const [earliest] = candidates.sort((a, b) => a.time - b.time);
   const next = waiting.find(({ rt }) => isNeeded(rt)) ?? earliest;
   if (next) waiting.splice(waiting.indexOf(next), 1);
   return next;
 }
 
 async function read(order: Order): Promise<Picture | null> {
-  const { mediaId, at } = order;
+  const { mediaId, time } = order;
   if (!isAhead(order)) {
     closeFilm();
     const { url = "", file } = Media.get(mediaId) ?? {};
-    open = { file, at, film: await openFilm(url) };
+    open = { file, time: time, film: await openFilm(url) };
   }
-  const { film } = Object.assign(open!, { at });
-  const picture = await film.at(at + SEEK_OFFSET_SECONDS).catch(() => null);
+  const { film } = Object.assign(open!, { at: time });
+  const picture = await film.at(time + SEEK_OFFSET_SECONDS).catch(() => null);
   if (!picture) closeFilm();
   return picture;
 }
@@ -62,7 +62,7 @@ async function read(order: Order): Promise<Picture | null> {
 async function readWaiting(): Promise<void> {
   isReading = true;
   await new Promise((resolve) => setTimeout(resolve, START_DELAY_MS));
-  for (let next = takeNext(); next; next = takeNext()) next.give(await read(next));
+  for (let next = takeNext(); next; next = takeNext()) next.resolve(await read(next));
   closeFilm();
   isReading = false;
 }
@@ -71,12 +71,12 @@ async function readWaiting(): Promise<void> {
  * Reads one picture of a film for a layer; null if that fails. The pictures for all layers are read one after another,
  * since many decoders at once would leave a slow computer without memory. A film is read only once for all its pictures.
  */
-export const singlePicture = (rt: LayerRuntime, mediaId: string, at: number): Promise<Picture | null> =>
-  new Promise((give) => {
-    waiting.push({ rt, mediaId, at, give });
+export const singlePicture = (rt: LayerRuntime, mediaId: string, time: number): Promise<Picture | null> =>
+  new Promise((resolve) => {
+    waiting.push({ rt, mediaId, time, resolve });
     if (!isReading) void readWaiting();
   });
 
 App.on("media:released", () => {
-  for (const { give } of waiting.splice(0)) give(null);
+  for (const { resolve } of waiting.splice(0)) resolve(null);
 });

@@ -8,7 +8,7 @@ export interface StoredPicture {
   file: Blob;
   /** Bytes that the picture needs in memory. */
   bytes: number;
-  /** A small copy, which the viewer shows until the picture is back. */
+  /** A small copy, which the viewer shows until the picture is in memory again. */
   preview: ImageBitmap;
 }
 

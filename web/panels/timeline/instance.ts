@@ -52,7 +52,7 @@ function scheduler(tl: Timeline): () => void {
     const works = [...tl.beforeRender];
     tl.beforeRender.clear();
     for (const work of works) work();
-    // The work may have changed the zoom, which renders the timeline at once.
+    // These functions may have changed the zoom, which has already rendered the timeline.
     if (tl.queued) tl.api.render();
   };
   return () => {

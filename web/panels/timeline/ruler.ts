@@ -89,17 +89,21 @@ export function drawRuler(tl: Timeline): void {
   const { ctx, width } = resizeCanvas(canvas, Math.max(MIN_WIDTH, tl.seen.width));
   ctx.font = colors.font;
   ctx.textBaseline = "top";
-  const nom = Math.max(1, Math.round(fps));
-  const pf = pps / fps;
-  const { label, minor } = tickSteps(nom, pf, ctx.measureText(SAMPLE_LABELS[mode]).width + LABEL_GAP);
-  const ticks = ticksIn(left, left + width, pf, minor || label);
+  const framesPerSecond = Math.max(1, Math.round(fps));
+  const pixelsPerFrame = pps / fps;
+  const { label, minor } = tickSteps(
+    framesPerSecond,
+    pixelsPerFrame,
+    ctx.measureText(SAMPLE_LABELS[mode]).width + LABEL_GAP,
+  );
+  const ticks = ticksIn(left, left + width, pixelsPerFrame, minor || label);
   const lineWidth = 1 / (devicePixelRatio || 1);
   const xOf = (t: number) => snapPx(t * pps - left) + lineWidth / 2;
   const line = lineDrawer(ctx, lineWidth);
 
   for (const f of ticks) {
     if (f % label === 0) line(xOf(f / fps), 12, colors.major);
-    else if (f % nom === 0) line(xOf(f / fps), 17, colors.second);
+    else if (f % framesPerSecond === 0) line(xOf(f / fps), 17, colors.second);
     else line(xOf(f / fps), 21, colors.frame);
   }
   const labels = ticks
@@ -108,5 +112,5 @@ export function drawRuler(tl: Timeline): void {
   ctx.fillStyle = colors.label;
   for (const { text, x } of labels) ctx.fillText(text, x + 3, 3);
   line(xOf(duration), 0, colors.end);
-  tl.rulerInfo = { fps, nom, pps, pf, label, minor, mode, ticks, labels };
+  tl.rulerInfo = { fps, nom: framesPerSecond, pps, pf: pixelsPerFrame, label, minor, mode, ticks, labels };
 }

@@ -88,8 +88,11 @@ export interface ActiveRecording {
   audio: AudioMix;
   region: CaptureRegion | null;
   opts: RecordOptions;
-  /** Where the user has begun the recording. It is added to the timeline there. Undefined if an export was running. */
-  asked: Here | undefined;
+  /**
+   * The composition and time at which the user began the recording, which will be added there. Undefined if an export
+   * was running.
+   */
+  destination: Here | undefined;
   /** Start of the recording as a Unix time in milliseconds. */
   start: number;
   /** Start of the recording and of its last pause as times of `performance.now()`. */
@@ -129,8 +132,8 @@ export interface ImportClipOptions {
   timeline?: boolean;
   /** Position of the clip on the timeline in seconds. By default the playhead. */
   time?: number;
-  /** Where the user has asked for the clip. Default: the open composition and the playhead. */
-  asked?: Here;
+  /** The composition and time at which to add the clip. Default: the open composition and the playhead. */
+  destination?: Here;
   type?: string;
 }
 

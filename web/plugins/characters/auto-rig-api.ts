@@ -26,7 +26,8 @@ export interface RigData {
   /** Set on a hidden guide layer: the body part whose joint this layer marks. */
   guide?: PartName;
   /**
-   * True for the body part to which all others are attached, such as the hip. Only this part has the fields below.
+   * True for the body part to which all others are attached, such as the hip. The fields that follow are only stored in
+   * this part.
    */
   root?: boolean;
   skeleton?: SkeletonKind;

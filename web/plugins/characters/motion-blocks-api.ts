@@ -155,8 +155,8 @@ export interface MotionBlocksApi {
   closed(): Record<string, 1>;
   forRow(layer: Layer, index?: Record<string, BlockSpan>): BlockRowItem[];
   selected(): (BlockRef & { lid: string | null }) | null;
-  /** Selects a motion. `lid` is the id of the layer in whose timeline row the user has clicked the motion's bar. */
-  select(id: string | null, lid?: string | null): void;
+  /** Selects a motion. `layerId` is the id of the layer in whose timeline row the user has clicked the motion's bar. */
+  select(id: string | null, layerId?: string | null): void;
   clear(): boolean;
   /**
    * Moves a motion, such as walking, with all its keyframes by `dt` seconds. Returns the seconds by which it really

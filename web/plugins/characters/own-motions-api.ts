@@ -125,9 +125,9 @@ export interface OwnMotionsApi {
   }): Promise<CharMotion | null>;
   saveMotionDialog(item: LibraryItem | string): void;
   /**
-   * Writes the keyframes of the motion to the skeleton, beginning at the time `t0`. Must be called within an edit.
+   * Writes the keyframes of the motion to the skeleton, beginning at the time `start`. Must be called within an edit.
    */
-  applyMotionTo(skeleton: Layer, motion: CharMotion, t0: number, options?: UseOptions): MotionApplyResult;
+  applyMotionTo(skeleton: Layer, motion: CharMotion, start: number, options?: UseOptions): MotionApplyResult;
   /** Finds the selected character if it was inserted from this library item. Returns null if there is none. */
   instanceOf(item: LibraryItem): MotionInstance | null;
   /**

@@ -89,7 +89,7 @@ export interface MasksApi {
     /** Whether the user has chosen the path. Otherwise it was chosen automatically when its layer was selected. */
     picked: boolean;
   };
-  setActive(layerId: string | null, maskId?: string | null, sel?: number[]): void;
+  setActive(layerId: string | null, maskId?: string | null, selectedVertices?: number[]): void;
   /** Chooses a path for editing when the user clicks its name in a list. Keys such as Delete then act on the path. */
   choose(layerId: string | null, maskId: string): void;
   getActive(layer: Layer | null | undefined): EditablePath | null;

@@ -49,11 +49,11 @@ declare module "../../projects/store/migrate" {
     lastAuto: number;
     /** Seconds before a new version of the app is loaded automatically. */
     AUTO_UPDATE_S: number;
-    /** Seconds for which the user must have left the program alone before that countdown begins. */
+    /** Seconds for which the user must have left the program alone before the countdown to this update begins. */
     IDLE_S: number;
     /**
-     * The same while steps can be undone or redone. A reload forgets them, and users who come back from a break may still
-     * need them.
+     * Replaces `IDLE_S` while steps can be undone or redone. A reload forgets these steps, and users who come back from
+     * a break may still need them.
      */
     IDLE_WITH_UNDO_S: number;
     /** Whether the page runs as an installed app. */

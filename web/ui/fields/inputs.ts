@@ -56,7 +56,7 @@ export function select(def: SchemaItem): Field {
   const input = ownKeys(util.h("select", { class: "f-input" }, elementsOf(def.options)));
   input.addEventListener("change", () => {
     def.set?.(input.value);
-    // The choice may have been refused.
+    // `set` may have refused the choice, so show the present value.
     if (def.get) input.value = String(def.get() ?? "");
   });
   const { allOptions } = def;

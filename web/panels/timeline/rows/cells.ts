@@ -37,8 +37,8 @@ function toggleField(rowId: string, field: Field, label: string): void {
 }
 
 /** Creates a small button for a row header. */
-function headButton(icon: string, title: string, cls: string, run: () => void): HTMLElement {
-  const button = h("button", { class: `tl-ib ${cls}`.trim(), type: "button", tabindex: -1, title });
+function headButton(icon: string, title: string, className: string, run: () => void): HTMLElement {
+  const button = h("button", { class: `tl-ib ${className}`.trim(), type: "button", tabindex: -1, title });
   button.append(iconEl(icon, 13));
   button.addEventListener("click", run);
   return button;

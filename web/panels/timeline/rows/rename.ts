@@ -26,8 +26,13 @@ function scrollToRow(tl: Timeline, row: HTMLElement, part = row): void {
 }
 
 /** Replaces the element `shown` by a text box until the user has finished typing. */
-function editInline(tl: Timeline, shown: HTMLElement, cls: string, commit: (text: string) => void): void {
-  const box = util.h("input", { class: `f-input ${cls}`, type: "text", value: shown.textContent });
+function editInline(
+  tl: Timeline,
+  shown: HTMLElement,
+  className: string,
+  commit: (text: string) => void,
+): void {
+  const box = util.h("input", { class: `f-input ${className}`, type: "text", value: shown.textContent });
   // The row header can be dragged, which would prevent selecting text with the mouse. Turn this off while the text
   // box is open.
   const dragged = shown.closest<HTMLElement>(".tl-head");

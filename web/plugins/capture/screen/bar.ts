@@ -23,9 +23,9 @@ interface PictureInPicture {
  * "title" is for captures of a whole screen, where every bar would be recorded. Then the editor's title shows the
  * time, and the bar appears when the user opens the editor.
  */
-type Place = "host" | "pip" | "page" | "title";
+type BarPlace = "host" | "pip" | "page" | "title";
 
-let place: Place | null = null;
+let shownIn: BarPlace | null = null;
 let refreshTimer: ReturnType<typeof setInterval> | undefined;
 let pipWindow: Window | null = null;
 let barView: BarView | null = null;
@@ -43,9 +43,9 @@ const pipMaker = () =>
 export function refreshBar(): void {
   if (!Recorder.busy) return;
   const state = Recorder._barState();
-  if (place === "host") void updateHost(state);
+  if (shownIn === "host") void updateHost(state);
   else barView?.show(state);
-  if (place === "title")
+  if (shownIn === "title")
     setTitlePrefix(`${state.paused ? "❚❚" : "●"} ${state.time} ${unseenError && `⚠ ${unseenError} — `}`);
 }
 
@@ -60,11 +60,11 @@ export function tellInBar(text: string): void {
  */
 async function updateHost(state: RecBarState): Promise<void> {
   const reply = await globalThis.svlNative?.updateRecBar?.(state).catch(() => null);
-  if (reply?.open === false && place === "host") await showInHost();
+  if (reply?.open === false && shownIn === "host") await showInHost();
 }
 
 async function showInHost(): Promise<void> {
-  place = "host";
+  shownIn = "host";
   try {
     const reply = await globalThis.svlNative!.openRecBar!(Recorder._barState());
     if (!reply?.ok) throw new Error("Không mở được thanh quay");
@@ -113,7 +113,7 @@ async function showInPip(): Promise<void> {
     opened.close();
     return;
   }
-  place = "pip";
+  shownIn = "pip";
   pipWindow = opened;
   const { document: inside } = opened;
   copyStyles(document, inside);
@@ -123,7 +123,7 @@ async function showInPip(): Promise<void> {
   Recorder._mountBar(inside.body);
   refreshBar();
   opened.addEventListener("pagehide", () => {
-    if (place !== "pip" || pipWindow !== opened) return;
+    if (shownIn !== "pip" || pipWindow !== opened) return;
     pipWindow = null;
     barView = null;
     void showInPage();
@@ -133,7 +133,7 @@ async function showInPip(): Promise<void> {
 /** Shows the recording bar in the page. The editor's window must then be visible, so it is restored. */
 async function showInPage(): Promise<void> {
   if (!Recorder.busy || document.getElementById("svl-rec-bar")) return;
-  place = "page";
+  shownIn = "page";
   Recorder._mountBar(document.body);
   refreshBar();
   await Recorder.restoreMain();
@@ -144,13 +144,13 @@ async function showInPage(): Promise<void> {
  * When the user opens this window, the recording pauses, so that the editor isn't recorded.
  */
 async function pauseWhenOpened(): Promise<void> {
-  if (place !== "title" || document.hidden) return;
+  if (shownIn !== "title" || document.hidden) return;
   Recorder.pause();
   await Recorder.restoreMain();
 }
 
 function showInTitle(): void {
-  place = "title";
+  shownIn = "title";
   Recorder._mountBar(document.body);
   refreshBar();
   if (App.env.kind === "desktop") document.addEventListener("visibilitychange", pauseWhenOpened);
@@ -174,9 +174,9 @@ export function showBar(): void {
 export function hideBar(): void {
   clearInterval(refreshTimer);
   refreshTimer = undefined;
-  if (place === "title") setTitlePrefix("");
+  if (shownIn === "title") setTitlePrefix("");
   document.removeEventListener("visibilitychange", pauseWhenOpened);
-  place = null;
+  shownIn = null;
   // An error happened while the editor's window was hidden for the recording. Keep the message open until the user
   // closes it, because the window may take a while to appear again.
   if (unseenError) notice = showNotice(unseenError);
@@ -200,12 +200,12 @@ function flashBar(text: string): void {
 
 /**
  * If the whole screen is recorded, the editor's window is hidden, and only its title shows the recording's state
- * (`place` is "title"). The system needs this many milliseconds to hide the window.
+ * (`shownIn` is "title"). The system needs this many milliseconds to hide the window.
  */
 const WINDOW_HIDING_MS = 400;
 
 async function resume(): Promise<void> {
-  if (place === "title") {
+  if (shownIn === "title") {
     await Recorder.hideMain();
     await new Promise((done) => setTimeout(done, WINDOW_HIDING_MS));
   }

@@ -84,8 +84,10 @@ export const dialogs = {
     async function start(close: () => void): Promise<void> {
       if (started) return;
       started = button.disabled = true;
-      const [sys, mic, region, timeline] = (["sys", "mic", "region", "timeline"] as const).map(ticked);
-      const options = { sys, mic, region, timeline };
+      const [systemSound, mic, region, timeline] = (["sys", "mic", "region", "timeline"] as const).map(
+        ticked,
+      );
+      const options = { sys: systemSound, mic, region, timeline };
       storeOptions(options);
       // Ask for the recording folder before the recording, so that saving needs no dialog at the end. Ask only once,
       // because the user may not want a folder.

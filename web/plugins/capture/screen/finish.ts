@@ -20,7 +20,7 @@ import {
   type SaveResult,
   type TranscodeResult,
 } from "../screen-api";
-import { whenAdded, whereAsked } from "./asked";
+import { addedLaterNote, currentDestination } from "./asked";
 import { takeRecording } from "./recording";
 import { askForOtherFolder, COPIES_FOR_SAVING, hasRoomFor, isFull } from "./room";
 import { endCapture } from "./turn";
@@ -69,22 +69,22 @@ function placeOf({ via, path }: SaveResult): string {
   return path ? ` — ${path}` : "";
 }
 
-/** Makes the composition long enough for the recording, as an undo step of its own. */
+/** Makes the composition long enough for a recording that ends at `end`. This is an undo step of its own. */
 function lengthenComposition({ compId, edit }: Here, end: number): void {
   if (!Number.isFinite(end) || end <= Project.getCompData(compId)!.comp.duration) return;
   edit("Kéo dài bố cục sau bản quay", () => Project.setComp({ duration: Math.ceil(end) }));
 }
 
 /**
- * Adds a layer where the user has asked for it. A running export must not show it, so it then waits, and is added at the
- * playhead.
+ * Adds a layer where the user has requested it. A running export must not show the layer. So the layer is added after
+ * the export, at the playhead.
  */
-async function addToTimeline(item: MediaItem, asked: Here | undefined, time?: number): Promise<void> {
+async function addToTimeline(item: MediaItem, destination: Here | undefined, time?: number): Promise<void> {
   const isLate = isExporting();
   await exportsEnded();
   // Meanwhile, the user may have removed the medium or opened another project.
   if (Media.get(item.id) !== item) return;
-  const place = (!isLate && asked) || here();
+  const place = (!isLate && destination) || here();
   const layer = place.edit(additionLabel([item]), () => Project.addMedia(item, time ?? place.time));
   if (layer && item.kind !== "image")
     lengthenComposition(place, layer.start + (layer.dur || item.duration || 0));
@@ -98,7 +98,7 @@ function resultText(mime: string, converted: boolean, saved: SaveResult): string
 }
 
 /** Whether a recording is added to the timeline, and where. */
-type RecordingPlace = Pick<ImportClipOptions, "asked"> & { timeline: boolean };
+type RecordingPlace = Pick<ImportClipOptions, "destination"> & { timeline: boolean };
 
 interface Recorded {
   film: Blob;
@@ -121,7 +121,7 @@ const isSafe = (saved: SaveResult | null, folder: RecordFolder | null): boolean 
   saved?.via !== "download" || !folder || App.env.kind === "desktop";
 
 /**
- * Saves the recording as a file. Resolves with null if the user postpones saving; the recording then stays in the
+ * Saves the recording as a file. Resolves with null if the user postpones saving. The recording then stays in the
  * browser's database.
  */
 async function saveFile(
@@ -151,7 +151,7 @@ async function saveAndImport(
   place: RecordingPlace | null,
 ): Promise<void> {
   const name = Recorder.fileName("QuayManHinh", Recorder.extOf(mime), date);
-  // Ask for the folder before anything else, because browsers show the folder dialog only shortly after a click.
+  // Ask for the folder first, because browsers show the folder dialog only shortly after a click.
   const folder = Recorder.ensureFolder().catch(() => null);
   const indexedFilm = await withIndex(film, Recorder.isMp4Mime(mime));
   const transcoded = await Recorder.transcodeIfNeeded(indexedFilm, mime, name);
@@ -166,7 +166,7 @@ async function saveAndImport(
   const [saved, item] = await Promise.all([saving, importFilm()]);
   if (!saved) return;
   const text = `Đã lưu ${item?.name || transcoded.name}${resultText(mime, transcoded.converted, saved)}`;
-  const added = place?.timeline ? `timeline${whenAdded()}` : "thư viện";
+  const added = place?.timeline ? `timeline${addedLaterNote()}` : "thư viện";
   UI.toast(place ? `${text} và thêm vào ${added}` : text);
 }
 
@@ -210,11 +210,14 @@ export const finishing = {
     endCapture();
     const mime = done.rec.mimeType || done.mime || "video/webm";
     const film = new Blob(done.chunks, { type: mime.split(";")[0] });
-    await save({ film, mime, drop: done.drop }, { timeline: done.opts.timeline, asked: done.asked });
+    await save(
+      { film, mime, drop: done.drop },
+      { timeline: done.opts.timeline, destination: done.destination },
+    );
   },
 
-  async saveToDisk(blob, name, asked = Recorder.ensureFolder().catch(() => null)) {
-    const folder = await asked;
+  async saveToDisk(blob, name, folderChoice = Recorder.ensureFolder().catch(() => null)) {
+    const folder = await folderChoice;
     if (folder) {
       try {
         return await writeInto(folder, blob, name);
@@ -227,9 +230,9 @@ export const finishing = {
     return App.util.download(blob, name);
   },
 
-  async importClip(blob, name, { timeline = false, time, type, asked } = {}) {
-    // A recording goes on while the user opens another project.
-    const place = asked?.exists() ? asked : whereAsked();
+  async importClip(blob, name, { timeline = false, time, type, destination } = {}) {
+    // The user may have opened another project during the recording.
+    const place = destination?.exists() ? destination : currentDestination();
     const file = new File([blob], name, { type: blob.type || type || "" });
     const [item] = (await Media.importFiles([file])) as MediaItem[];
     if (!item) throw new Error(`Không nhập được ${name}`);

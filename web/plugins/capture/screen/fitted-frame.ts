@@ -1,32 +1,32 @@
 import type { Rect } from "../screen-api";
 import { fitBox, type Size } from "./geometry";
 
-/** One part of a frame's pixels, which has its own rows. */
+/** One part of a frame's pixels: its brightness, or its colours. */
 interface Plane {
   data: Uint8Array;
-  /** Index of the first value. */
+  /** Index of the plane's first value in `data`. */
   start: number;
   width: number;
   height: number;
-  /** Number of values for each pixel of this plane. */
-  values: number;
+  /** Number of values for each pixel. */
+  valuesPerPixel: number;
   /** Number of values from one row to the next. */
   stride: number;
 }
 
 /**
- * The planes of each format: brightness first, then colours, which two by two pixels share. Colours have one value in a
- * plane, or two.
+ * The colour planes of each pixel format, by the number of values for each pixel. They follow the plane for the
+ * brightness. Each colour pixel covers 2 × 2 pixels of the frame.
  */
 const COLOUR_PLANES: Partial<Record<string, number[]>> = { I420: [1, 1], NV12: [2] };
 
 /** Returns the planes in the pixels of a frame with an even size. */
 function planesOf(format: string, data: Uint8Array, { width, height }: Size): Plane[] {
-  const planes: Plane[] = [{ data, start: 0, width, height, values: 1, stride: width }];
+  const planes: Plane[] = [{ data, start: 0, width, height, valuesPerPixel: 1, stride: width }];
   let start = width * height;
   for (const values of COLOUR_PLANES[format]!) {
     const stride = (width / 2) * values;
-    planes.push({ data, start, width: width / 2, height: height / 2, values, stride });
+    planes.push({ data, start, width: width / 2, height: height / 2, valuesPerPixel: values, stride });
     start += stride * (height / 2);
   }
   return planes;
@@ -35,42 +35,50 @@ function planesOf(format: string, data: Uint8Array, { width, height }: Size): Pl
 /** Returns the part of a plane that a box of the whole frame covers. */
 function partOf(plane: Plane, { x, y, w, h }: Rect, frameWidth: number): Plane {
   const scale = plane.width / frameWidth;
-  const start = plane.start + y * scale * plane.stride + x * scale * plane.values;
+  const start = plane.start + y * scale * plane.stride + x * scale * plane.valuesPerPixel;
   return { ...plane, start, width: w * scale, height: h * scale };
 }
 
-/** Weights are whole numbers, because these are much faster to calculate with. */
-const ONE = 256;
+/** Weights are whole numbers, which are much faster to calculate with. This is the weight 1. */
+const WEIGHT_ONE = 256;
 
-/** For each value of a scaled row: the two original values beside it, and the weight of the second one. */
-function placesIn(original: number, length: number, values = 1) {
+/**
+ * Tells how to scale a row: for each new value, the two original values beside it, and the weight of the second one.
+ */
+function interpolation(original: number, length: number, values = 1) {
   const first = new Int32Array(length * values);
   const second = new Int32Array(length * values);
   const weight = new Int32Array(length * values);
   for (let i = 0; i < first.length; i++) {
     const value = i % values;
     const pixel = (i - value) / values;
-    const at = Math.min(Math.max(((pixel + 0.5) * original) / length - 0.5, 0), original - 1);
-    const before = Math.floor(at);
+    const position = Math.min(Math.max(((pixel + 0.5) * original) / length - 0.5, 0), original - 1);
+    const before = Math.floor(position);
     first[i] = before * values + value;
     second[i] = Math.min(before + 1, original - 1) * values + value;
-    weight[i] = Math.round((at - before) * ONE);
+    weight[i] = Math.round((position - before) * WEIGHT_ONE);
   }
   return { first, second, weight };
 }
 
-type Places = ReturnType<typeof placesIn>;
+type Interpolation = ReturnType<typeof interpolation>;
 
-/** Scales one row to another width. The results are multiplied by `ONE`. */
-function scaleRow({ data }: Plane, start: number, { first, second, weight }: Places, to: Int32Array): void {
+/** Scales one row to another width. The results are multiplied by `WEIGHT_ONE`. */
+function scaleRow(
+  { data }: Plane,
+  start: number,
+  { first, second, weight }: Interpolation,
+  to: Int32Array,
+): void {
   for (let i = 0; i < to.length; i++)
-    to[i] = data[start + first[i]] * (ONE - weight[i]) + data[start + second[i]] * weight[i];
+    to[i] = data[start + first[i]] * (WEIGHT_ONE - weight[i]) + data[start + second[i]] * weight[i];
 }
 
 function scale(from: Plane, to: Plane): void {
-  const across = placesIn(from.width, to.width, from.values);
-  const down = placesIn(from.height, to.height);
-  // Rows with the new width. Enlarged pictures need each of them several times.
+  const across = interpolation(from.width, to.width, from.valuesPerPixel);
+  const down = interpolation(from.height, to.height);
+  // The two original rows that are needed now, scaled to the new width. When a picture is enlarged, each of them is
+  // used several times.
   const rows = [0, 1].map(() => ({ y: -1, values: new Int32Array(across.first.length) }));
   const rowAt = (y: number) => {
     const row = rows[y % 2];
@@ -84,13 +92,17 @@ function scale(from: Plane, to: Plane): void {
     const low = down.weight[y];
     const start = to.start + y * to.stride;
     for (let i = 0; i < upper.length; i++)
-      to.data[start + i] = (upper[i] * (ONE - low) + lower[i] * low + (ONE * ONE) / 2) >> 16;
+      to.data[start + i] =
+        (upper[i] * (WEIGHT_ONE - low) + lower[i] * low + (WEIGHT_ONE * WEIGHT_ONE) / 2) >> 16;
   }
 }
 
 export const canFit = ({ format }: VideoFrame): boolean => Boolean(format && COLOUR_PLANES[format]);
 
-/** Returns the largest box for a picture in the middle of a frame. Its numbers are even, as pixels share colours. */
+/**
+ * Returns the largest box for a picture in the middle of a frame. All its numbers are even, because 2 × 2 pixels share
+ * their colours.
+ */
 function evenBox({ width, height }: Size, picture: Size): Rect {
   const even = (length: number) => 2 * Math.round(length / 2);
   const { x, y, w, h } = fitBox(new DOMRect(0, 0, width, height), picture);
@@ -115,7 +127,7 @@ export async function fittedFrame(picture: VideoFrame, size: Size): Promise<Vide
   await picture.copyTo(original);
   const { width, height } = size;
   const data = new Uint8Array((width * height * 3) / 2);
-  // Around the picture, the frame is black: no brightness, and colours in the middle of their range.
+  // Fill the frame with black: no brightness, and colours in the middle of their range.
   data.fill(colorSpace.fullRange ? 0 : 16, 0, width * height).fill(128, width * height);
   const box = evenBox(size, visibleRect!);
   const parts = planesOf(format, data, size).map((plane) => partOf(plane, box, width));

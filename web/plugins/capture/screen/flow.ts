@@ -3,7 +3,7 @@ import { App } from "../../../core/app";
 import { stored } from "../../../core/stored";
 import { UI } from "../../../ui/api";
 import { type FrameSource, type RecordApi, Recorder, type RecordOptions } from "../screen-api";
-import { whenAdded, whereAsked } from "./asked";
+import { addedLaterNote, currentDestination } from "./asked";
 import { tellInBar } from "./bar";
 import { frameCopy } from "./region";
 import { microphoneFault } from "./support";
@@ -204,11 +204,11 @@ export const flow = {
   },
 
   async grabFrame(source, region, { timeline }) {
-    const asked = whereAsked();
+    const destination = currentDestination();
     const blob = await Recorder.canvasToPng(Recorder.cropCanvas(source, region));
     const name = Recorder.fileName("ChupManHinh", "png");
-    const item = await Recorder.importClip(blob, name, { timeline, asked, type: "image/png" });
-    UI.toast(`Đã chụp và thêm vào thư viện${timeline ? ` + timeline${whenAdded()}` : ""}: ${item.name}`);
+    const item = await Recorder.importClip(blob, name, { timeline, destination, type: "image/png" });
+    UI.toast(`Đã chụp và thêm vào thư viện${timeline ? ` + timeline${addedLaterNote()}` : ""}: ${item.name}`);
     return item;
   },
 

@@ -18,8 +18,8 @@ async function offerLostRecordings(): Promise<void> {
   for (const { start, film } of lost) {
     const drop = () => deletePieces(start).then(() => {});
     // While the home screen is shown, no project is open that could receive the recording.
-    const place = App.Projects?.homeOpen() ? null : { timeline: false };
-    await save({ film, mime: film.type, date: new Date(start), drop }, place);
+    const importOptions = App.Projects?.homeOpen() ? null : { timeline: false };
+    await save({ film, mime: film.type, date: new Date(start), drop }, importOptions);
   }
 }
 

@@ -22,13 +22,14 @@ tick();`;
 type Draw = (source: FrameSource) => void;
 
 /**
- * Passes every frame of the video track to `draw`, and again while no new one arrives, until `stop` is called. If the
- * track ends before this call, calls `ended`. `video` shows the same track.
+ * Passes every frame of the video track to `draw` until `stop` is called. While no new frame arrives, the last one is
+ * passed again. If the track ends before this call, calls `ended`. `video` shows the same track.
  */
 function followTrack(track: MediaStreamVideoTrack, video: HTMLVideoElement, draw: Draw, ended: () => void) {
   const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();
   const last = new StillPicture(draw);
-  // The reader may get its first frame only after the next change. The film would begin there, but its sound at once.
+  // Browsers may deliver the first frame only when the picture changes. The film would begin with this frame, but the
+  // sound earlier. So pass on the present picture at once.
   if (video.readyState >= video.HAVE_CURRENT_DATA) last.begin(new VideoFrame(video, { timestamp: 0 }));
   const clock = startClock(() => last.repeatIfStill(), STILL_CHECK_MS);
   let stopped = false;

@@ -8,7 +8,7 @@ import {
   type RecordApi,
   Recorder,
 } from "../screen-api";
-import { whereAsked } from "./asked";
+import { currentDestination } from "./asked";
 import { hideBar, refreshBar, showBar, tellInBar } from "./bar";
 import { cropTrack } from "./cropped-track";
 import { PieceKeeper } from "./pieces";
@@ -31,7 +31,7 @@ const AUDIO_BIT_RATE = 160_000;
 
 /**
  * Options for an audio context that plays nothing. Otherwise it would start only when the browser has opened the
- * loudspeakers, which takes more than a second, and the recorded sound would be early by that time.
+ * loudspeakers, which takes more than a second, and the recorded sound would be too early by as much.
  */
 const SILENT: AudioContextOptions & { sinkId: { type: "none" } } = {
   sinkId: { type: "none" },
@@ -173,9 +173,9 @@ export const recording = {
       void audio.ctx?.close();
       throw error;
     };
-    let rec: MediaRecorder;
+    let recorder: MediaRecorder;
     try {
-      rec = recorderFor(out, mime, size);
+      recorder = recorderFor(out, mime, size);
     } catch (error) {
       return giveUp(error);
     }
@@ -188,10 +188,23 @@ export const recording = {
     };
     const keeper = new PieceKeeper(start, chunks, full);
     const made: ActiveRecording = {
-      ...{ rec, display, mic, video, out, pump, canvas, audio, opts, start, chunks, asked: whereAsked() },
+      ...{
+        rec: recorder,
+        display,
+        mic,
+        video,
+        out,
+        pump,
+        canvas,
+        audio,
+        opts,
+        start,
+        chunks,
+        destination: currentDestination(),
+      },
       drop: () => keeper.drop(),
       unwatch: watchDiskSpace(() => chunks.reduce((sum, { size }) => sum + size, 0), full),
-      mime: rec.mimeType || mime,
+      mime: recorder.mimeType || mime,
       region: crop,
       begun: performance.now(),
       paused: false,
@@ -201,7 +214,7 @@ export const recording = {
     current = made;
     followRecorder(made, keeper);
     try {
-      rec.start(PIECE_MS);
+      recorder.start(PIECE_MS);
     } catch (error) {
       made.unwatch();
       void keeper.drop();
@@ -231,7 +244,8 @@ export const recording = {
     } catch (error) {
       console.warn("[Quay màn hình]", error);
     }
-    // What was shown during the pause isn't recorded, so the film would go on with the picture before it.
+    // Changes during the pause weren't recorded. Without this call, the film would continue with the picture from
+    // before the pause.
     current.pump?.repeat();
     current.paused = false;
     refreshBar();
@@ -258,13 +272,13 @@ export const recording = {
   recordStream(stream, milliseconds) {
     return new Promise((resolve, reject) => {
       const type = Recorder.pickMime();
-      const rec = new MediaRecorder(stream, type ? { mimeType: type } : undefined);
+      const recorder = new MediaRecorder(stream, type ? { mimeType: type } : undefined);
       const pieces: Blob[] = [];
-      rec.ondataavailable = ({ data }) => void pieces.push(data);
-      rec.onerror = (event) => reject((event as ErrorEvent).error ?? new Error("MediaRecorder"));
-      rec.onstop = () => resolve(new Blob(pieces, { type: (rec.mimeType || type).split(";")[0] }));
-      rec.start(100);
-      if (milliseconds) setTimeout(() => rec.state !== "inactive" && rec.stop(), milliseconds);
+      recorder.ondataavailable = ({ data }) => void pieces.push(data);
+      recorder.onerror = (event) => reject((event as ErrorEvent).error ?? new Error("MediaRecorder"));
+      recorder.onstop = () => resolve(new Blob(pieces, { type: (recorder.mimeType || type).split(";")[0] }));
+      recorder.start(100);
+      if (milliseconds) setTimeout(() => recorder.state !== "inactive" && recorder.stop(), milliseconds);
     });
   },
 } satisfies Partial<RecordApi>;

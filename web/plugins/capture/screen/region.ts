@@ -122,11 +122,11 @@ export const regions = {
       hint: REGION_HINT,
     });
     board.el.classList.add("dlg-overlay");
-    const pop = pushModal({ el: board.el });
+    const closeModal = pushModal({ el: board.el });
     board.open(document.body);
     const leave = fillScreen(board);
     const choice = await board.choice;
-    pop();
+    closeModal();
     void leave.then((run) => run());
     return choice;
   },

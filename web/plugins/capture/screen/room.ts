@@ -5,11 +5,11 @@ import { Recorder, type RecordFolder } from "../screen-api";
 
 const CHECK_INTERVAL_MS = 5000;
 /**
- * Number of further copies of a recording that the disk must hold while it is saved: one to which the index is added,
- * and the file. The recorded pieces are only deleted after that.
+ * Number of further copies of a recording that the disk must hold while it is saved: a copy with an index, and the
+ * saved file. The recorded pieces are deleted only afterwards.
  */
 export const COPIES_FOR_SAVING = 2;
-/** Bytes of free disk space that the system and the browser need in addition to these copies. */
+/** Bytes of free disk space that the system and the browser need in addition to the copies of the recording. */
 const RESERVED_BYTES = 300 * 1_048_576;
 
 export const isFull = (error: unknown): boolean =>

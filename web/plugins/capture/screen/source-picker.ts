@@ -49,7 +49,7 @@ export const sourcePicker = {
       const finish = (result: Omit<DisplayPickResult, "id">) => {
         window.removeEventListener("keydown", onKey, true);
         overlay.remove();
-        pop();
+        closeModal();
         resolve({ id, ...result });
       };
       const choose = (sourceId: string) => {
@@ -88,7 +88,7 @@ export const sourcePicker = {
       );
       show();
       document.body.append(overlay);
-      const pop = pushModal({ el: overlay });
+      const closeModal = pushModal({ el: overlay });
       window.addEventListener("keydown", onKey, true);
       overlay.focus();
     });

@@ -1,6 +1,6 @@
 /**
  * Milliseconds without a new picture after which the last one is passed on again. A silent film ends with its last
- * picture, so it can be too short by this time.
+ * picture, so it can be too short by this many milliseconds.
  */
 const STILL_MS = 200;
 
@@ -39,8 +39,8 @@ export class StillPicture {
   constructor(private readonly pass: (frame: VideoFrame) => void) {}
 
   /**
-   * Passes on a copy of a frame that may have been captured long ago. With the frame itself, the film would begin at that
-   * time.
+   * Passes on a copy of a frame that may have been captured long ago. If the frame itself was passed on, the film would
+   * begin at the time of its capture.
    */
   begin(frame: VideoFrame): void {
     this.#keep(frame, false);

@@ -133,12 +133,12 @@ function insertComp(item: LibraryItem, media: Map<string, string>, point?: Pair)
 }
 
 async function insertCharacter(item: LibraryItem, point: DropPlace["point"]): Promise<Layer | null> {
-  const asked = here();
+  const destination = here();
   const media = await addMediaToProject(item);
   // The user may have opened another project while the media were being added.
-  if (!asked.exists()) return null;
+  if (!destination.exists()) return null;
   const place = point && pairOf(point);
-  const layer = asked.edit(`Chèn “${item.name}” từ thư viện`, () =>
+  const layer = destination.edit(`Chèn “${item.name}” từ thư viện`, () =>
     (payloadOf(item).single ? insertSingle : insertComp)(item, media, place),
   );
   Renderer.request();

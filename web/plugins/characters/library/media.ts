@@ -70,29 +70,29 @@ async function addToProject(item: LibraryItem): Promise<MediaItem | null> {
 }
 
 /**
- * Adds a layer that shows the medium. If the user has dropped the medium on the timeline, `place` adds the layer
- * there. If it was dropped on the viewer's picture, `point` is the position. Otherwise, the layer begins where the
- * playhead was when the user asked for it (`asked`).
+ * Adds a layer that shows the medium. If the user has dropped the medium on the timeline, `place` adds the layer there.
+ * If it was dropped on the viewer's picture, `point` is the position. Otherwise, the layer begins at the `destination`:
+ * where the playhead was when the user inserted the medium.
  */
-function insertLayer(medium: MediaItem, { point, place }: DropPlace, asked: Here): Layer | null {
+function insertLayer(medium: MediaItem, { point, place }: DropPlace, destination: Here): Layer | null {
   if (place) return place([medium])[0] ?? null;
-  return asked.edit(`Thêm ${medium.name}`, () => {
+  return destination.edit(`Thêm ${medium.name}`, () => {
     // The first layer of a composition fills it, because the composition takes on the layer's size.
     const first = !App.project.layers.length;
-    const layer = Project.addMedia(medium, asked.time);
+    const layer = Project.addMedia(medium, destination.time);
     if (layer && point && !first) layer.pos = pairOf(point);
     return layer;
   });
 }
 
 export async function insertMedia(item: LibraryItem, where: DropPlace): Promise<Layer | null> {
-  const asked = here();
+  const destination = here();
   const medium = await CharLib.importToProject(item);
   if (!medium) {
     UI.toast(`Không chèn được media “${item.name}”`, "error");
     return null;
   }
-  const layer = insertLayer(medium, where, asked);
+  const layer = insertLayer(medium, where, destination);
   if (layer) UI.toast(`Đã chèn “${item.name}”${where.place ? " vào timeline" : ""}`, "ok");
   Renderer.request();
   return layer;

@@ -66,14 +66,14 @@ function setKind({ payload, root }: Captured, skeleton: SkeletonKind): void {
 export const saving = {
   async save(options = {}) {
     const { category, autoRig = true, fav = false } = options;
-    const asked = options.src ?? CharLib.source();
-    if (!asked) {
+    const requestedSource = options.src ?? CharLib.source();
+    if (!requestedSource) {
       UI.toast(NOTHING_SELECTED, "warn");
       return null;
     }
-    await untilAnalysed(asked);
+    await untilAnalysed(requestedSource);
     const person = (category ?? "nguoi") === "nguoi";
-    const source = autoRig && person ? rigged(asked, options.skeleton) : asked;
+    const source = autoRig && person ? rigged(requestedSource, options.skeleton) : requestedSource;
     const skel = skeletonsIn(source).length > 0;
     const picture = thumbnail(source);
     const captured = CharLib.capture(source, { anim: options.anim ?? !skel });

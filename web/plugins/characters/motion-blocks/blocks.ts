@@ -130,18 +130,18 @@ export function dropBlocks(owner: Layer, gone: (id: string) => boolean): void {
   const blocks = owner.mblk?.filter(({ id }) => !gone(id));
   if (blocks?.length) owner.mblk = blocks;
   else delete owner.mblk;
-  const tracks = owner.mstr?.tr?.filter(({ blk }) => !blk || !gone(blk));
+  const tracks = owner.mstr?.tr?.filter(({ blk: motionId }) => !motionId || !gone(motionId));
   if (tracks?.length) owner.mstr = { ...owner.mstr, tr: tracks };
   else delete owner.mstr;
 }
 
 /**
- * Copies one motion of a layer (`blk`), together with the settings for its strength (`mstr`). The copy gets the form
+ * Copies one motion of a layer (`motion`), together with the settings for its strength (`mstr`). The copy gets the form
  * of a layer, because `MotionBlocks.handOver` moves motions from one layer to another.
  */
-export function singleMotion({ mstr }: Pick<Layer, "mstr">, blk: MotionBlock): Layer {
-  const tr = mstr?.tr?.filter((track) => track.blk === blk.id);
-  return util.clone({ mblk: [blk], mstr: { ...mstr, tr } }) as Layer;
+export function singleMotion({ mstr }: Pick<Layer, "mstr">, motion: MotionBlock): Layer {
+  const tracks = mstr?.tr?.filter((track) => track.blk === motion.id);
+  return util.clone({ mblk: [motion], mstr: { ...mstr, tr: tracks } }) as Layer;
 }
 
 /**
@@ -172,9 +172,9 @@ function updateTiming(id: string): void {
  */
 export function holdBlock(id: string): () => void {
   const found = withContinuations(id);
-  const moving = found.flatMap(({ blk }) => MotionBlocks.keysOf(blk.id));
+  const moving = found.flatMap(({ blk: motion }) => MotionBlocks.keysOf(motion.id));
   const keys = withTimesBefore(moving.map(({ k: key }) => key));
-  const starts = found.map(({ blk }) => ({ record: blk, t0: blk.t0, run: blk.run }));
+  const starts = found.map(({ blk: motion }) => ({ record: motion, t0: motion.t0, run: motion.run }));
   const tracks = found.flatMap(({ owner }) => owner.mstr?.tr ?? []);
   const spans = tracks.map((record) => ({ record, t0: record.t0, t1: record.t1 }));
   const owners = found.map(({ owner }) => ({ owner, mstr: owner.mstr }));
@@ -192,13 +192,13 @@ export function holdBlock(id: string): () => void {
 
 /**
  * Returns a motion with its keyframes and start time. If a clip was cut during the motion, each part of the clip
- * stores its own record of the motion (`blk`). In this case, all of them are returned.
+ * stores its own record of the motion (`motion`). In this case, all of them are returned.
  */
 function connectedBlocks(id: string) {
   const fpsOf = frameRates();
-  const blocks = withContinuations(id).map(({ owner, blk }) => {
-    const keys = MotionBlocks.keysOf(blk.id);
-    return { owner, blk, keys, start: startOf(blk, keys, fpsOf) };
+  const blocks = withContinuations(id).map(({ owner, blk: motion }) => {
+    const keys = MotionBlocks.keysOf(motion.id);
+    return { owner, blk: motion, keys, start: startOf(motion, keys, fpsOf) };
   });
   return { blocks, fpsOf, all: blocks.flatMap(({ keys }) => keys) };
 }
@@ -207,8 +207,9 @@ function connectedBlocks(id: string) {
 const endOf = (id: string): number => Math.max(0, ...MotionBlocks.keysOf(id).map(({ k: key }) => key.t));
 
 export const blocks = {
-  all: () => Project.allLayers().flatMap((owner) => (owner.mblk ?? []).map((blk) => ({ owner, blk }))),
-  find: (id) => (id ? (MotionBlocks.all().find(({ blk }) => blk.id === id) ?? null) : null),
+  all: () =>
+    Project.allLayers().flatMap((owner) => (owner.mblk ?? []).map((motion) => ({ owner, blk: motion }))),
+  find: (id) => (id ? (MotionBlocks.all().find(({ blk: motion }) => motion.id === id) ?? null) : null),
   keysOf: (id) => [...keysWithBlock(id)],
 
   index() {
@@ -226,21 +227,21 @@ export const blocks = {
   closed: () =>
     Object.fromEntries(
       MotionBlocks.all()
-        .filter(({ blk }) => !blk.open)
-        .map(({ blk }) => [blk.id, 1]),
+        .filter(({ blk: motion }) => !motion.open)
+        .map(({ blk: motion }) => [motion.id, 1]),
     ),
 
   forRow(layer, index = MotionBlocks.index()) {
-    const ways = pathsInto(layer);
+    const paths = pathsInto(layer);
     const { fps } = App.project.comp;
-    const items = MotionBlocks.all().flatMap(({ owner, blk }) => {
-      const span = index[blk.id];
-      const way = ways.get(owner.id);
+    const items = MotionBlocks.all().flatMap(({ owner, blk: motion }) => {
+      const span = index[motion.id];
+      const path = paths.get(owner.id);
       const here = span?.lids.has(layer.id);
-      if (!span || !(here || way)) return [];
-      const through = here ? [] : pathToKeys(owner, span, way!);
-      const [t0, t1] = [timeAround(through, span.min, fps), timeAround(through, span.max, fps)];
-      return [{ owner, blk, t0, t1, off: t0 - span.min, tier: 0 }];
+      if (!span || !(here || path)) return [];
+      const through = here ? [] : pathToKeys(owner, span, path!);
+      const [start, end] = [timeAround(through, span.min, fps), timeAround(through, span.max, fps)];
+      return [{ owner, blk: motion, t0: start, t1: end, off: start - span.min, tier: 0 }];
     });
     return withLanes(items);
   },
@@ -255,11 +256,11 @@ export const blocks = {
     // moved to a later time.
     const seconds = Math.max(dt, Math.min(0, -first));
     for (const { l: layer, k: key } of all) moveKeys(withTimesBefore([key]), seconds, fpsOf(layer));
-    for (const { owner, blk, start } of blocks) {
-      blk.t0 = start + seconds;
+    for (const { owner, blk: motion, start } of blocks) {
+      motion.t0 = start + seconds;
       // `mstr.tr` contains the start and end of the motion for each property that it moves.
       for (const track of owner.mstr?.tr ?? []) {
-        if (track.blk === blk.id)
+        if (track.blk === motion.id)
           Object.assign(track, { t0: (track.t0 ?? 0) + seconds, t1: (track.t1 ?? 0) + seconds });
       }
     }
@@ -270,24 +271,24 @@ export const blocks = {
   setSpeed(id, speed) {
     const found = MotionBlocks.find(id);
     if (!found) return;
-    const s = util.clamp(Number(speed) || 1, 0.1, 4);
+    const factor = util.clamp(Number(speed) || 1, 0.1, 4);
     const { start: begins } = connectedBlocks(id).blocks[0]!;
-    continueBehindCuts(found, begins + ((endOf(id) - begins) * (found.blk.s || 1)) / s);
+    continueBehindCuts(found, begins + ((endOf(id) - begins) * (found.blk.s || 1)) / factor);
     const { blocks, fpsOf, all } = connectedBlocks(id);
-    for (const { blk, start } of blocks) Object.assign(blk, { t0: start, s });
+    for (const { blk: motion, start } of blocks) Object.assign(motion, { t0: start, s: factor });
     extendingClips(blocks, () => {
       for (const { keys, start } of blocks) {
         for (const { k: key, l: layer } of keys)
-          if (key.mo !== undefined) key.t = timeOf(key, start, s, fpsOf(layer));
+          if (key.mo !== undefined) key.t = timeOf(key, start, factor, fpsOf(layer));
       }
       sortKeys(all);
     });
   },
 
   setAmp(id, percent) {
-    for (const { owner, blk } of withContinuations(id)) {
-      blk.k = factorOf(percent);
-      const own = (owner.mstr?.tr ?? []).filter((track) => track.blk === blk.id);
+    for (const { owner, blk: motion } of withContinuations(id)) {
+      motion.k = factorOf(percent);
+      const own = (owner.mstr?.tr ?? []).filter((track) => track.blk === motion.id);
       for (const track of own) rescale(track, strengthOf(owner, track));
     }
     Renderer.request();
@@ -302,8 +303,8 @@ export const blocks = {
 
   remove(id) {
     const found = withContinuations(id);
-    const keys = found.flatMap(({ blk }) => MotionBlocks.keysOf(blk.id));
-    const gone = new Set(found.map(({ blk }) => blk.id));
+    const keys = found.flatMap(({ blk: motion }) => MotionBlocks.keysOf(motion.id));
+    const gone = new Set(found.map(({ blk: motion }) => motion.id));
     for (const { l: layer, p: prop } of keys)
       layer.keys[prop] = layer.keys[prop]!.filter(({ mb }) => !mb || !gone.has(mb));
     for (const { owner } of found) dropBlocks(owner, (one) => gone.has(one));
@@ -321,7 +322,7 @@ export const blocks = {
     const scaledBlocks =
       strengthRatio === 1
         ? mblk
-        : mblk.map((blk) => ({ ...blk, k: Math.min(2, (blk.k ?? 1) * strengthRatio) }));
+        : mblk.map((motion) => ({ ...motion, k: Math.min(2, (motion.k ?? 1) * strengthRatio) }));
     if (scaledBlocks.length) to.mblk = [...(to.mblk ?? []), ...scaledBlocks];
     if (mstr?.tr?.length) to.mstr = { k: mstr.k, ...to.mstr, tr: [...(to.mstr?.tr ?? []), ...mstr.tr] };
     delete from.mblk;

@@ -17,7 +17,7 @@ export function withContinuations(id: string): BlockRef[] {
   const found = MotionBlocks.find(id);
   const run = found?.blk.run;
   if (!found || !run) return found ? [found] : [];
-  const others = MotionBlocks.all().filter(({ blk }) => blk !== found.blk && blk.run === run);
+  const others = MotionBlocks.all().filter(({ blk: motion }) => motion !== found.blk && motion.run === run);
   return [found, ...others.filter(({ owner }) => isPiece(owner, found.owner))];
 }
 
@@ -27,11 +27,11 @@ export function withContinuations(id: string): BlockRef[] {
  * the motion stronger or weaker.
  */
 function tracksFor(
-  { owner, blk }: BlockRef,
+  { owner, blk: motion }: BlockRef,
   copies: readonly CopiedKeyframe[],
   fields: Partial<StrengthTrack>,
 ) {
-  const blockTracks = (owner.mstr?.tr ?? []).filter((track) => track.blk === blk.id);
+  const blockTracks = (owner.mstr?.tr ?? []).filter((track) => track.blk === motion.id);
   return blockTracks.flatMap((track) => {
     const copiesOfTrack = copies.filter(({ from, prop }) => from.id === track.l && prop === track.p);
     return [...new Set(copiesOfTrack.map(({ layer }) => layer.id))].map((layerId) => ({
@@ -50,14 +50,14 @@ function addTracks(layer: Layer, tracks: readonly StrengthTrack[], k = 1): void 
  * Continues a motion, such as walking, in the clip that follows a cut. Both clips store their own record of the
  * motion. The shared id `run` connects the two records.
  */
-function addBlockTo(clip: Layer, found: BlockRef, made: readonly CopiedKeyframe[]): void {
-  const { owner, blk } = found;
+function addBlockTo(clip: Layer, found: BlockRef, copiedKeys: readonly CopiedKeyframe[]): void {
+  const { owner, blk: motion } = found;
   const id = newId("mb");
-  const timeShift = made[0]!.key.t - made[0]!.source.t;
-  blk.run ??= newId("mr");
-  for (const { key } of made) key.mb = id;
-  clip.mblk = [...(clip.mblk ?? []), { ...blk, id, t0: (blk.t0 ?? 0) + timeShift }];
-  addTracks(clip, tracksFor(found, made, { c: hostedComp(clip)!, blk: id }), owner.mstr?.k);
+  const timeShift = copiedKeys[0]!.key.t - copiedKeys[0]!.source.t;
+  motion.run ??= newId("mr");
+  for (const { key } of copiedKeys) key.mb = id;
+  clip.mblk = [...(clip.mblk ?? []), { ...motion, id, t0: (motion.t0 ?? 0) + timeShift }];
+  addTracks(clip, tracksFor(found, copiedKeys, { c: hostedComp(clip)!, blk: id }), owner.mstr?.k);
 }
 
 /**
@@ -70,24 +70,25 @@ export function continueBehindCuts(found: BlockRef, end: number): void {
   const keys = MotionBlocks.keysOf(found.blk.id);
   const times = keys.map(({ k: key }) => key.t);
   const { owner } = found;
-  const own = new Set(keys.map(({ k: key }) => key));
-  const rested = (clip: Layer) => timeInside([owner], clip.start) > Math.max(...times) - TIME_TOLERANCE_S;
-  const joined = new Set(withContinuations(found.blk.id).map((one) => one.owner));
-  let isAnother = false;
-  const without = (clip: Layer) => {
-    isAnother ||= !joined.has(clip) && !rested(clip);
-    return isAnother || joined.has(clip);
+  const movedKeys = new Set(keys.map(({ k: key }) => key));
+  const isOverBefore = (clip: Layer) =>
+    timeInside([owner], clip.start) > Math.max(...times) - TIME_TOLERANCE_S;
+  const clipsOfMotion = new Set(withContinuations(found.blk.id).map((one) => one.owner));
+  let hasOtherMotion = false;
+  const isLeftOut = (clip: Layer) => {
+    hasOtherMotion ||= !clipsOfMotion.has(clip) && !isOverBefore(clip);
+    return hasOtherMotion || clipsOfMotion.has(clip);
   };
-  const made = continueMovement(owner, own, { end, without });
-  for (const clip of new Set(made.map((one) => one.clip))) {
+  const copiedKeys = continueMovement(owner, movedKeys, { end, without: isLeftOut });
+  for (const clip of new Set(copiedKeys.map((one) => one.clip))) {
     addBlockTo(
       clip,
       found,
-      made.filter((one) => one.clip === clip),
+      copiedKeys.filter((one) => one.clip === clip),
     );
   }
-  const beside = continueOnPieces([...new Set(keys.map(({ l: layer }) => layer))], own, end);
-  addTracks(owner, tracksFor(found, beside, {}), owner.mstr?.k);
+  const copiedToPieces = continueOnPieces([...new Set(keys.map(({ l: layer }) => layer))], movedKeys, end);
+  addTracks(owner, tracksFor(found, copiedToPieces, {}), owner.mstr?.k);
 }
 
 /** Remembers the keyframes and motions in the later parts of cut clips. The returned function restores them. */

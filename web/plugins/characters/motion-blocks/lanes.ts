@@ -125,10 +125,10 @@ function press(tl: TimelineView, event: PointerEvent, layerId: string): void {
   if (layer) drag(tl, event, id, layer);
 }
 
-function bar({ blk, t0, t1 }: BlockRowItem, layer: Layer, pps: number): HTMLElement {
-  const { id, name = "Động tác", open, s = 1 } = blk;
+function bar({ blk: motion, t0, t1 }: BlockRowItem, layer: Layer, pps: number): HTMLElement {
+  const { id, name = "Động tác", open, s = 1 } = motion;
   const selected = App.state.selBlock?.id === id;
-  const span = `${(t1 - t0).toFixed(2)} s • tốc độ ${s}× • cường độ ${MotionBlocks.pct(blk)} %`;
+  const span = `${(t1 - t0).toFixed(2)} s • tốc độ ${s}× • cường độ ${MotionBlocks.pct(motion)} %`;
   const fold = open ? "Thu gọn / gom lại keyframe" : "Xổ keyframe động tác";
   const regroup = { class: "mblk-regroup", type: "button", title: "Gom keyframe về lại thành khối động tác" };
   return h(

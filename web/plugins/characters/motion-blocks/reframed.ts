@@ -10,8 +10,8 @@ const TIME_TOLERANCE_S = 1e-6;
 const tracksOf = (layer: Layer): StrengthTrack[] =>
   Project.allLayers().flatMap(({ mstr }) => (mstr?.tr ?? []).filter(({ l }) => l === layer.id));
 
-const inBlock = (layer: Layer, prop: string, blk?: string): Keyframe[] =>
-  Anim.sorted(layer, prop).filter(({ mb, md }) => (blk ? mb === blk : md !== undefined));
+const inBlock = (layer: Layer, prop: string, motionId?: string): Keyframe[] =>
+  Anim.sorted(layer, prop).filter(({ mb, md }) => (motionId ? mb === motionId : md !== undefined));
 
 /**
  * Called after a layer was moved. For each property that a motion, such as walking, animates, the value without the
@@ -73,17 +73,22 @@ function distanceFromRest(value: PropValue, rest: PropValue, strength: number): 
 }
 
 /**
- * Lets the property `prop` of the layer change when the user makes the motion `blk` stronger or weaker. For this,
- * adds the property to a list on the layer that stores the motion (`owner.mstr.tr`, see `StrengthTrack`).
+ * Lets the property `prop` of the layer change when the user makes a motion stronger or weaker. For this, adds the
+ * property to a list on the layer that stores the motion (`owner.mstr.tr`, see `StrengthTrack`).
  *
  * Each keyframe also stores its difference from the value without the motion (`md`).
  */
-function addStrengthTrack(layer: Layer, prop: string, { owner, blk }: BlockRef, { from, to }: Span): void {
-  const keys = inBlock(layer, prop, blk.id);
+function addStrengthTrack(
+  layer: Layer,
+  prop: string,
+  { owner, blk: motion }: BlockRef,
+  { from, to }: Span,
+): void {
+  const keys = inBlock(layer, prop, motion.id);
   if (!keys.length) return;
   const tracks = owner.mstr?.tr ?? [];
-  const known = tracks.find(({ l, p, blk: id }) => l === layer.id && p === prop && id === blk.id);
-  const strength = known?.k ?? tracks.find(({ blk: id }) => id === blk.id)?.k ?? 1;
+  const known = tracks.find(({ l, p, blk: id }) => l === layer.id && p === prop && id === motion.id);
+  const strength = known?.k ?? tracks.find(({ blk: id }) => id === motion.id)?.k ?? 1;
   const valueAtRest = Anim._copy(keys[0]!.v);
   for (const key of keys) key.md = distanceFromRest(key.v, valueAtRest, strength);
   if (known) {
@@ -99,7 +104,7 @@ function addStrengthTrack(layer: Layer, prop: string, { owner, blk }: BlockRef, 
     t0: from,
     t1: to,
     k: strength,
-    blk: blk.id,
+    blk: motion.id,
   };
   owner.mstr = { ...owner.mstr, tr: [...tracks, own] };
 }

@@ -20,7 +20,8 @@ function removeForeignMotions(
   if (motions) layer.mblk = motions.filter(({ id }) => motionsWithKeys.has(id));
   if (strength?.tr)
     strength.tr = strength.tr.filter(
-      ({ l: layerId, blk }) => copiedLayerIds.has(layerId ?? "") && (!blk || motionsWithKeys.has(blk)),
+      ({ l: layerId, blk: motionId }) =>
+        copiedLayerIds.has(layerId ?? "") && (!motionId || motionsWithKeys.has(motionId)),
     );
   if (!layer.mblk?.length) delete layer.mblk;
   if (!strength?.tr?.length) delete layer.mstr;
@@ -35,9 +36,9 @@ function copySharedMotions(copy: Layer): void {
   if (!shown) return;
   const known = new Set(copy.mblk?.map(({ id }) => id));
   const others = MotionBlocks.all().filter(
-    ({ owner, blk }) => hostedComp(owner) === shown && !known.has(blk.id),
+    ({ owner, blk: motion }) => hostedComp(owner) === shown && !known.has(motion.id),
   );
-  for (const { owner, blk } of others) MotionBlocks.handOver(singleMotion(owner, blk), copy);
+  for (const { owner, blk: motion } of others) MotionBlocks.handOver(singleMotion(owner, motion), copy);
 }
 
 refs.add({

@@ -15,12 +15,12 @@ type Keys = readonly { l: Layer; k: Keyframe }[];
 interface DragState {
   drag: number;
   /** Restores the durations of all clips and compositions. */
-  putBack(): void;
+  restoreDurations(): void;
   /**
    * For each clip: whether all keyframes of its motion lay within the clip when the drag began. Only these clips are
    * extended if the drag moves keyframes beyond their end.
    */
-  rested: Map<Layer, boolean>;
+  containedItsKeys: Map<Layer, boolean>;
 }
 
 /** State at the beginning of the current drag; null outside of a drag. */
@@ -49,21 +49,23 @@ function lastKeyTimes(keys: Keys): Map<Layer, number> {
 function stateAtStart(): DragState {
   const drag = dragNumber();
   const state =
-    dragState?.drag === drag ? dragState : { drag, putBack: rememberDurations(), rested: new Map() };
+    dragState?.drag === drag
+      ? dragState
+      : { drag, restoreDurations: rememberDurations(), containedItsKeys: new Map() };
   dragState = drag ? state : null;
   return state;
 }
 
 /**
- * Extends the clip until `time` or until the next clip begins, together with what hangs on it. Makes its composition long
- * enough.
+ * Extends the clip, and the layers that are attached to it, until `time` or until the next clip begins. Makes the
+ * clip's composition long enough.
  */
 function extendClip(clip: Layer, time: number, owners: readonly Layer[]): void {
   const compId = Project.compIdOf(clip);
   const fps = Project.getCompData(compId)?.comp.fps;
   const end = ceilToFrame(time, fps);
   const clipEnd = Project.layerEnd(clip);
-  // The pictures of a skeleton may end before the skeleton itself.
+  // The clip of a skeleton may be long enough although the pictures on its bones end earlier. So it is always extended.
   if (!compId || (end <= clipEnd && hasPicture(clip))) return;
   const host = owners.find((owner) => hostedComp(owner) === compId);
   const until = Math.min(lengthen(compId, end, { host }), successorOf(clip)?.start ?? end);
@@ -79,7 +81,7 @@ function extendClip(clip: Layer, time: number, owners: readonly Layer[]): void {
  * has dragged a slider too far and back.
  */
 export function extendingClips(blocks: readonly { owner: Layer; keys: Keys }[], change: () => void): void {
-  const { putBack: restoreDurations, rested: containedItsKeys } = stateAtStart();
+  const { restoreDurations, containedItsKeys } = stateAtStart();
   restoreDurations();
   const keys = blocks.flatMap((block) => block.keys);
   for (const [clip, end] of lastKeyTimes(keys)) {

@@ -15,11 +15,12 @@ export const selection = {
     return found ? { ...found, lid: selBlock!.lid } : null;
   },
 
-  select(id, lid = null) {
+  select(id, layerId = null) {
     pickKeys([]);
-    App.state.selBlock = id ? { id, lid } : null;
+    App.state.selBlock = id ? { id, lid: layerId } : null;
     const { selection } = App.state;
-    if (lid && App.getLayer(lid) && (selection.length !== 1 || selection[0] !== lid)) App.setSelection([lid]);
+    if (layerId && App.getLayer(layerId) && (selection.length !== 1 || selection[0] !== layerId))
+      App.setSelection([layerId]);
     else announceSelection();
   },
 

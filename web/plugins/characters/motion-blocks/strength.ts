@@ -141,13 +141,13 @@ const replaces = (now: StrengthTrack, old: StrengthTrack): boolean =>
   (old.t0 ?? 0) <= now.t1! + TIME_TOLERANCE_S &&
   (old.t1 ?? 0) >= now.t0! - TIME_TOLERANCE_S;
 
-function trackOf({ comp: c, layer: layerId, prop, keys }: KeyGroup, blk: string): StrengthTrack | null {
+function trackOf({ comp: c, layer: layerId, prop, keys }: KeyGroup, motionId: string): StrengthTrack | null {
   const list = [...keys].sort((a, b) => a.t - b.t);
   const b = Anim._copy(list[0]!.v);
   if (difference(b, b) === undefined) return null;
   for (const key of list) key.md = difference(key.v, b) ?? multiplied(b, 0);
   const held = list.some((key) => heldKeys.has(key)) && { held: true };
-  return { c, l: layerId, p: prop, b, t0: list[0]!.t, t1: list.at(-1)!.t, k: 1, blk, ...held };
+  return { c, l: layerId, p: prop, b, t0: list[0]!.t, t1: list.at(-1)!.t, k: 1, blk: motionId, ...held };
 }
 
 /**
@@ -203,8 +203,8 @@ const currentLayer = (layer: Layer | null | undefined): Layer | null =>
  * Returns the factor by which a motion is enlarged: the factor of its layer (`mstr.k`) multiplied by the motion's own
  * factor (`mblk`).
  */
-export function strengthOf({ mstr, mblk }: Layer, { blk }: StrengthTrack): number {
-  return (mstr?.k ?? 1) * (mblk?.find(({ id }) => id === blk)?.k ?? 1);
+export function strengthOf({ mstr, mblk }: Layer, { blk: motionId }: StrengthTrack): number {
+  return (mstr?.k ?? 1) * (mblk?.find(({ id }) => id === motionId)?.k ?? 1);
 }
 
 export const strength: MotionStrengthApi = {

@@ -54,7 +54,7 @@ function alignPicture(layer: Layer, other: Layer, t: number): void {
   withoutAutoKey(() => placeAt(layer, mulMat(Renderer.worldMatrix(other, t), invMat(picture)), t));
 }
 
-/** Puts the layer in the place of those that have shown its pictures until now, and hides them. */
+/** Puts a switch layer in the place of the layers that have shown its pictures until now (`shown`), and hides these. */
 function replace(layer: Layer, shown: readonly Layer[]): void {
   const main = mainLayerOf(shown, App.state.time);
   const t = placeMoment(main);
@@ -151,9 +151,9 @@ export const building = {
     }
     const [folder, inside] = (chosen[0]!.webkitRelativePath ?? "").split("/");
     const name = folder && inside ? `Đổi hình: ${folder}` : "Đổi hình";
-    const asked = here();
+    const destination = here();
     const items = await Media.importFiles(chosen);
     const media = items.filter((item): item is MediaItem => item.kind !== "comp");
-    return asked.edit(UNDO_LABEL, () => Switch.fromMediaItems(media, { name, ...options }));
+    return destination.edit(UNDO_LABEL, () => Switch.fromMediaItems(media, { name, ...options }));
   },
 } satisfies Partial<SwitchApi>;

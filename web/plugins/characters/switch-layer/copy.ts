@@ -10,26 +10,26 @@ import { type Choice, followPictures, type Picture } from "./follow-pictures";
 
 const round = (value: number) => Math.round(value * 1000) / 1000 || 0;
 
-function stateOf(kid: Layer): { pos: number[]; anchor: number[]; scale: number[] } {
+function stateOf(picture: Layer): { pos: number[]; anchor: number[]; scale: number[] } {
   try {
-    return Renderer.layerState(kid, Math.max(0, kid.start || 0));
+    return Renderer.layerState(picture, Math.max(0, picture.start || 0));
   } catch {
-    return { pos: kid.pos, anchor: kid.anchor, scale: kid.scale };
+    return { pos: picture.pos, anchor: picture.anchor, scale: picture.scale };
   }
 }
 
-function itemOf(kid: Layer, width: number, height: number): SwitchCompatItem {
-  const item = { layerId: kid.id, name: kid.name };
-  const { mediaId } = kid.data;
-  if (kid.type !== "image" || !Media.get(mediaId)) return item;
-  const { pos, anchor, scale } = stateOf(kid);
-  const [kx, ky] = [(scale[0] || 100) / 100, (scale[1] || 100) / 100];
+function itemOf(picture: Layer, width: number, height: number): SwitchCompatItem {
+  const item = { layerId: picture.id, name: picture.name };
+  const { mediaId } = picture.data;
+  if (picture.type !== "image" || !Media.get(mediaId)) return item;
+  const { pos, anchor, scale } = stateOf(picture);
+  const [scaleX, scaleY] = [(scale[0] || 100) / 100, (scale[1] || 100) / 100];
   return {
     ...item,
     mediaId,
-    dx: round(pos[0]! - anchor[0]! * kx - width / 2),
-    dy: round(pos[1]! - anchor[1]! * ky - height / 2),
-    k: round(Math.abs(kx)),
+    dx: round(pos[0]! - anchor[0]! * scaleX - width / 2),
+    dy: round(pos[1]! - anchor[1]! * scaleY - height / 2),
+    k: round(Math.abs(scaleX)),
   };
 }
 
@@ -61,7 +61,9 @@ function updateItems(layer: Layer): boolean {
   const data = switchData(layer);
   const savedItem = ({ id }: Layer) => data.items.find((item) => "layerId" in item && item.layerId === id);
   const items = Renderer.within({ cur: child }, () =>
-    Switch.kids(layer).map((kid) => (!isKnown(kid) && savedItem(kid)) || itemOf(kid, width, height)),
+    Switch.kids(layer).map(
+      (picture) => (!isKnown(picture) && savedItem(picture)) || itemOf(picture, width, height),
+    ),
   );
   if (JSON.stringify(items) === JSON.stringify(data.items)) return false;
   data.items = items;

@@ -21,9 +21,9 @@ hitSources.add({
     const link = Inplace.resolve(st.hostId, st.chain)?.links.at(-1);
     const holder = Project.getCompData(link?.compId);
     if (!link || !holder) return undefined;
-    const kid = Switch.shownKid(link.layer, timeAround([link.layer], t, holder.comp.fps));
-    if (!kid?.visible || kid.locked) return null;
-    const { w, h } = Renderer.layerSize(kid, t);
-    return w && h && isInFrame(kid, t, x, y) ? kid : null;
+    const picture = Switch.shownKid(link.layer, timeAround([link.layer], t, holder.comp.fps));
+    if (!picture?.visible || picture.locked) return null;
+    const { w, h } = Renderer.layerSize(picture, t);
+    return w && h && isInFrame(picture, t, x, y) ? picture : null;
   },
 });

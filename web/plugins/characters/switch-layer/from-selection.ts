@@ -160,13 +160,13 @@ async function untilLoaded(sources: readonly Layer[]): Promise<void> {
 
 export const gathering = {
   async fromSelection() {
-    const asked = here();
+    const startedAt = here();
     const chosen = sourcesNow();
     if (chosen.length > 1) await untilLoaded(chosen);
     // While the pictures loaded, the user may have undone steps, deleted layers, changed the selection or opened
     // another composition.
     const ids = new Set(chosen.map(({ id }) => id));
-    const layers = asked.exists() ? Project.getCompData(asked.compId)!.layers : [];
+    const layers = startedAt.exists() ? Project.getCompData(startedAt.compId)!.layers : [];
     const sources = layers.filter(({ id }) => ids.has(id)).reverse();
     if (sources.length < 2) {
       UI.toast(
@@ -176,7 +176,7 @@ export const gathering = {
       return null;
     }
     try {
-      const layer = asked.edit(UNDO_LABEL, () => createSwitchLayer(sources, asked.time));
+      const layer = startedAt.edit(UNDO_LABEL, () => createSwitchLayer(sources, startedAt.time));
       if (layer) {
         UI.toast(
           `Đã tạo lớp đổi hình (${Switch.count(layer)} hình). Bấm ▸ trên timeline để xổ và sửa từng hình; bấm hình trong Thuộc tính để đặt keyframe.`,

@@ -23,15 +23,15 @@ const THUMBNAIL_SIDE_PX = 56;
  */
 function paintKid(canvas: HTMLCanvasElement, layer: Layer, index: number): void {
   const child = Switch.inner(layer);
-  const kid = Switch.kids(layer)[index];
+  const picture = Switch.kids(layer)[index];
   const ctx = canvas.getContext("2d");
-  if (!child || !kid || !isKnown(kid) || !ctx) return;
+  if (!child || !picture || !isKnown(picture) || !ctx) return;
   const { width, height } = child.comp;
   const scale = canvas.width / Math.max(1, width, height);
   ctx.setTransform(1, 0, 0, 1, 0, 0);
   ctx.clearRect(0, 0, canvas.width, canvas.height);
   ctx.setTransform(scale, 0, 0, scale, canvas.width / 2, canvas.height / 2);
-  Renderer.borrowing(() => drawKid(ctx, layer, child, kid, App.state.time));
+  Renderer.borrowing(() => drawKid(ctx, layer, child, picture, App.state.time));
 }
 
 function thumbOf(layer: Layer, index: number): HTMLElement {

@@ -26,20 +26,20 @@ function drawPlaceholder(ctx: Ctx, w: number, h: number): void {
 }
 
 /**
- * Draws one of the pictures between which a switch layer can switch. Each picture is a layer (`kid`) of a hidden
+ * Draws one of the pictures between which a switch layer can switch. Each picture is a layer (`picture`) of a hidden
  * composition. The centre of this composition is drawn at the origin.
  */
-export function drawKid(ctx: Ctx, layer: Layer, { comp, layers }: CompData, kid: Layer, t: number): void {
+export function drawKid(ctx: Ctx, layer: Layer, { comp, layers }: CompData, picture: Layer, t: number): void {
   const draw = () => {
     ctx.save();
     ctx.translate(-comp.width / 2, -comp.height / 2);
     try {
-      Renderer.drawAlone(ctx, comp, layers, kid, timeInside([layer], t));
+      Renderer.drawAlone(ctx, comp, layers, picture, timeInside([layer], t));
     } finally {
       ctx.restore();
     }
   };
-  if (kid.visible) Renderer.nest(layer, comp.id, draw);
+  if (picture.visible) Renderer.nest(layer, comp.id, draw);
 }
 
 /**
@@ -49,10 +49,10 @@ export function drawKid(ctx: Ctx, layer: Layer, { comp, layers }: CompData, kid:
  * The margin is at most half the frame's longer side, which keeps the canvases small.
  */
 function marginAround(layer: Layer, child: CompData, t: number): number {
-  const kid = Switch.shownKid(layer, t);
-  if (!kid) return 0;
+  const picture = Switch.shownKid(layer, t);
+  if (!picture) return 0;
   const { width, height } = child.comp;
-  const corners = Renderer.within({ cur: child }, () => Renderer.corners(kid, timeInside([layer], t)));
+  const corners = Renderer.within({ cur: child }, () => Renderer.corners(picture, timeInside([layer], t)));
   const beyond = corners.flatMap(({ x, y }) => [-x, -y, x - width, y - height]);
   return util.clamp(Math.ceil(Math.max(...beyond)), 0, Math.max(width, height) / 2);
 }
@@ -67,9 +67,9 @@ function drawItem(ctx: Ctx, layer: Layer, index: number): void {
   ctx.drawImage(img, dx - w / 2, dy - h / 2, w, h);
 }
 
-async function kidReady(kid: Layer): Promise<void> {
-  Project.ensureRt(kid);
-  await App.layerType(kid)?.whenReady?.(kid);
+async function kidReady(picture: Layer): Promise<void> {
+  Project.ensureRt(picture);
+  await App.layerType(picture)?.whenReady?.(picture);
 }
 
 layerTypes.add({
@@ -106,8 +106,8 @@ layerTypes.add({
 
   draw(ctx, layer, t, { w, h }) {
     const child = Switch.inner(layer);
-    const kid = child && Switch.shownKid(layer, t);
-    if (child && kid) drawKid(ctx, layer, child, kid, t);
+    const picture = child && Switch.shownKid(layer, t);
+    if (child && picture) drawKid(ctx, layer, child, picture, t);
     else if (!Switch.count(layer)) drawPlaceholder(ctx, w, h);
     else if (!Switch.isPre(layer)) drawItem(ctx, layer, Switch.indexAt(layer, t));
   },

@@ -43,9 +43,9 @@ function addKids(layer: Layer, media: readonly MediaItem[]): void {
   withInnerComp(layer, () => {
     for (const item of media.toSorted((a, b) => natural(a.name, b.name))) {
       const place = { start: 0, dur: comp.duration, index: 0, select: false };
-      const kid = Project.addLayer("image", { mediaId: item.id, name: pictureName(item.name), ...place });
+      const picture = Project.addLayer("image", { mediaId: item.id, name: pictureName(item.name), ...place });
       const scale = 100 * scaleToFit(comp.width, comp.height, item);
-      Object.assign(kid, { pos: [comp.width / 2, comp.height / 2], scale: [scale, scale] });
+      Object.assign(picture, { pos: [comp.width / 2, comp.height / 2], scale: [scale, scale] });
     }
   });
   Switch.syncItems(layer);
@@ -98,11 +98,11 @@ export function removeShown(id: string): void {
   const layer = pieceOnShow(id);
   if (!layer || !Switch.count(layer)) return;
   const index = Switch.indexAt(layer, App.state.time);
-  const kid = Switch.kids(layer)[index];
+  const picture = Switch.kids(layer)[index];
   const mediaAt = (piece: Layer) => switchData(piece).items[index]?.mediaId;
   const sharing = piecesOf(layer).filter((piece) => mediaAt(piece) === mediaAt(layer));
   const remove = () => {
-    if (kid) withInnerComp(layer, () => Project.removeLayers([kid.id]));
+    if (picture) withInnerComp(layer, () => Project.removeLayers([picture.id]));
     else for (const piece of sharing) removeItem(piece, index);
   };
   App.edit("Xóa hình", remove, { change: { structure: true } });

@@ -64,8 +64,8 @@ export const pictures = {
 
   shownKid(layer, t) {
     const kids = Switch.kids(layer);
-    const kid = editedKid(layer, kids) ?? kids[Switch.indexAt(layer, t)];
-    return kid && isKnown(kid) ? kid : null;
+    const picture = editedKid(layer, kids) ?? kids[Switch.indexAt(layer, t)];
+    return picture && isKnown(picture) ? picture : null;
   },
 
   setKeyAt(layer, t, index) {

@@ -68,12 +68,12 @@ export const presets = {
     const target = layer ?? App.getSelectedLayer();
     const found = PRESETS.find((one) => one.id === id);
     if (!target || !found || !DistortWarp.isVisual(target)) return undefined;
-    const s = util.clamp(strength ?? strengthNow / 100, 0, 1);
+    const factor = util.clamp(strength ?? strengthNow / 100, 0, 1);
     if (id !== "flat") {
       lastPreset = id;
-      strengthNow = Math.round(s * 100);
+      strengthNow = Math.round(factor * 100);
     }
-    const offsets = found.offsets(s);
+    const offsets = found.offsets(factor);
     if (noEdit) {
       Anim.setValue(target, "warp", offsets, t);
       return offsets;

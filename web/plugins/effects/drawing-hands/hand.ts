@@ -16,7 +16,7 @@ const shadow = (): HandPart =>
 
 /** Returns the three fingers below the pen, beginning with the little finger. */
 function lowerFingers({ light, middle, dark, line: outline }: Skin): HandPart[] {
-  const tube = (joints: PenPoint[], widths: number[], lw: number) => {
+  const tube = (joints: PenPoint[], widths: number[], lineWidth: number) => {
     const { d, left, right } = finger(joints, widths);
     const shades: [number, string][] = [
       [0, dark],
@@ -25,7 +25,7 @@ function lowerFingers({ light, middle, dark, line: outline }: Skin): HandPart[] 
       [0.85, middle],
       [1, dark],
     ];
-    return area(d, linear(left[1]!, right[1]!, ...shades), outline, lw);
+    return area(d, linear(left[1]!, right[1]!, ...shades), outline, lineWidth);
   };
   const crease = (...points: PenPoint[]) => line(openCurve(points), outline, 1.2, 0.45);
   // biome-ignore format: points read better in a row

@@ -14,17 +14,17 @@ export const radial = (centre: PenPoint, radius: number, ...stops: Stops): HandG
 });
 
 /**
- * Returns a filled shape. `d` is its outline as SVG path data, `lw` the line width of the outline (0 for none), and
+ * Returns a filled shape. `d` is its outline as SVG path data, `lineWidth` the width of the outline (0 for none), and
  * `op` the opacity from 0 to 1.
  */
-export const area = (d: string, fill: HandPart["fill"], stroke = "", lw = 0, op = 1): HandPart => ({
+export const area = (d: string, fill: HandPart["fill"], stroke = "", lineWidth = 0, op = 1): HandPart => ({
   d,
   fill,
   stroke: stroke || null,
-  lw,
+  lw: lineWidth,
   op,
 });
 
-export const line = (d: string, stroke: string, lw: number, op = 1): HandPart => ({
-  ...{ d, fill: null, stroke, lw, op },
+export const line = (d: string, stroke: string, lineWidth: number, op = 1): HandPart => ({
+  ...{ d, fill: null, stroke, lw: lineWidth, op },
 });

@@ -30,8 +30,8 @@ const isKnown = (prop: string) =>
 function startOf(layer: Layer, anchor: EffectAnchor, dur: number, playhead: number): number {
   const out = Project.layerEnd(layer) - dur;
   const isOver = momentOf(layer, playhead) < playhead;
-  const t0 = anchor === "in" ? layer.start : anchor === "out" || isOver ? out : playhead;
-  return Math.max(layer.start, t0);
+  const start = anchor === "in" ? layer.start : anchor === "out" || isOver ? out : playhead;
+  return Math.max(layer.start, start);
 }
 
 const numberOr = (value: unknown, other: number) =>
@@ -54,11 +54,11 @@ export const applying = {
       return null;
     }
     const { amp, dur, anchor } = choose(effect, options);
-    const t0 = startOf(layer, anchor, dur, options.t0 ?? App.state.time);
+    const start = startOf(layer, anchor, dur, options.t0 ?? App.state.time);
     const { tracks, colorOn } = readRecipe(effect.recipe);
     const written = Object.entries(tracks).filter(([prop, keys]) => keys.length && isKnown(prop));
-    const timeOf = (at: number) => util.snapTime(at > MAX_FRACTION ? t0 + at : t0 + at * dur);
-    const times = [0, 0.25, 0.5, 0.75, 1].map((part) => t0 + part * dur);
+    const timeOf = (at: number) => util.snapTime(at > MAX_FRACTION ? start + at : start + at * dur);
+    const times = [0, 0.25, 0.5, 0.75, 1].map((part) => start + part * dur);
     const tellOverruled = watchOverruled([layer], ["pos", "rotation", "scale"], times, "không theo hiệu ứng");
     App.edit(`Hiệu ứng: ${effect.name || "Nhanh"}`, () => {
       writeTracks(
@@ -74,7 +74,7 @@ export const applying = {
     const count = keys ? `: ${keys} keyframe / ${props} thuộc tính` : "";
     UI.toast(`Đã áp "${effect.name || "Hiệu ứng"}"${count}`, "ok");
     tellOverruled();
-    return { keys, props, t0, dur };
+    return { keys, props, t0: start, dur };
   },
 
   findEffect(id) {

@@ -17,18 +17,18 @@ export const blend = (from: PropValue, to: PropValue, share: number): PropValue 
   mapComponents(from, (v, i) => v + (componentOf(to, i) - v) * share);
 
 /**
- * Computes the value of a keyframe from its description `spec`. `cur` is the value that the layer has without the
- * effect. `amp` is the intensity of the effect: 1 means 100 %.
+ * Computes the value of a keyframe from its description `spec`. `ownValue` is the value that the layer has without the
+ * effect. An `intensity` of 1 means 100 %.
  */
-export function valueOfSpec(spec: ValueSpec | undefined, cur: PropValue, amp: number): PropValue {
-  if (typeof spec === "number") return mapComponents(cur, () => spec);
-  if (Array.isArray(spec)) return Array.isArray(cur) ? [...spec] : (spec[0] ?? cur);
-  let value = mapComponents(cur, (v) => v);
+export function valueOfSpec(spec: ValueSpec | undefined, ownValue: PropValue, intensity: number): PropValue {
+  if (typeof spec === "number") return mapComponents(ownValue, () => spec);
+  if (Array.isArray(spec)) return Array.isArray(ownValue) ? [...spec] : (spec[0] ?? ownValue);
+  let value = mapComponents(ownValue, (v) => v);
   if (!spec || typeof spec !== "object") return value;
   const { mul, add, from, to, scaleAround } = spec;
   if (mul !== undefined) value = mapComponents(value, (v, i) => v * componentOf(mul, i));
-  if (add !== undefined) value = mapComponents(value, (v, i) => v + componentOf(add, i) * amp);
+  if (add !== undefined) value = mapComponents(value, (v, i) => v + componentOf(add, i) * intensity);
   if (from !== undefined && to !== undefined)
-    value = blend(valueOfSpec(from, cur, 1), valueOfSpec(to, cur, 1), amp);
-  return scaleAround && Array.isArray(cur) ? blend(cur, value, amp) : value;
+    value = blend(valueOfSpec(from, ownValue, 1), valueOfSpec(to, ownValue, 1), intensity);
+  return scaleAround && Array.isArray(ownValue) ? blend(ownValue, value, intensity) : value;
 }

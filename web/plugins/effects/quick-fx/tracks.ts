@@ -46,35 +46,35 @@ const withAllComponents = (prop: string, value: PropValue, ownValue: PropValue):
     ? ownValue.map((v, i) => value[i] ?? v)
     : value;
 
-function recipeValue(prop: string, spec: ValueSpec, ownValue: PropValue, amp: number): PropValue {
+function recipeValue(prop: string, spec: ValueSpec, ownValue: PropValue, intensity: number): PropValue {
   if (!Object.hasOwn(DEFORMATIONS, prop))
-    return withAllComponents(prop, valueOfSpec(spec, ownValue, amp), ownValue);
+    return withAllComponents(prop, valueOfSpec(spec, ownValue, intensity), ownValue);
   // The property is a deformation. "current" and offsets of 0 both mean that the effect doesn't deform the layer, so
   // the layer keeps its own deformation.
   const hasNoDeformation = spec === "current" || (Array.isArray(spec) && isSame(spec, 0));
-  // Mix the layer's own deformation with that of the effect. `amp` is the effect's intensity: at 0 only the layer's
-  // own deformation remains, at 1 only that of the effect.
+  // Mix the layer's own deformation with that of the effect. At an `intensity` of 0 only the layer's own deformation
+  // remains, at 1 only that of the effect.
   return hasNoDeformation
     ? ownValue
-    : blend(ownValue, withAllComponents(prop, valueOfSpec(spec, ownValue, amp), ownValue), amp);
+    : blend(ownValue, withAllComponents(prop, valueOfSpec(spec, ownValue, intensity), ownValue), intensity);
 }
 
 /**
- * Computes the keyframes that a quick effect (ready-made animation) creates for one property. They start from the
- * value that the layer has without the effect, and return to it. `amp` is the intensity: 1 means 100 %.
+ * Computes the keyframes that a quick effect (ready-made animation) creates for one property. They start from the value
+ * that the layer has without the effect, and return to it. An `intensity` of 1 means 100 %.
  */
 export function planTrack(
   layer: Layer,
   prop: string,
   recipe: readonly RecipeKey[],
   timeOf: (at: number) => number,
-  amp: number,
+  intensity: number,
 ): Track {
   const course = ownCourse(layer, prop);
   const keys = recipe.map(({ at, v: spec, interp, smooth }): PlannedKey => {
     const t = timeOf(at);
     const ownValue = course.at(t);
-    const v = recipeValue(prop, spec, ownValue, amp);
+    const v = recipeValue(prop, spec, ownValue, intensity);
     return { t, v, isRest: isSame(v, ownValue), interp: interp ?? (smooth === false ? "linear" : undefined) };
   });
   return { prop, course, keys: keys.sort((a, b) => a.t - b.t) };

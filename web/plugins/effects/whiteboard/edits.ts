@@ -60,11 +60,11 @@ function firstSettings(layer: Layer): Partial<WhiteboardSettings> {
   return { paper: "", dur: roundedToTenth(Math.min(Whiteboard.DEF.dur, Math.max(0.5, 0.8 * dur))) };
 }
 
-function writeKeys(layer: Layer, t0: number, seconds: number): void {
+function writeKeys(layer: Layer, start: number, seconds: number): void {
   layer.keys[PROP] = [];
   for (const [t, v] of [
-    [t0, 0],
-    [t0 + seconds, 100],
+    [start, 0],
+    [start + seconds, 100],
   ] as const) {
     Anim.setInterp(Anim.setKey(layer, PROP, t, v), "linear");
   }
@@ -74,13 +74,13 @@ export const editing = {
   retime(layer) {
     const pieces = piecesOf(layer);
     const [first, last] = [pieces[0]!, pieces.at(-1)!];
-    const t0 = Anim.sorted(layer, PROP)[0]?.t ?? first.start;
+    const start = Anim.sorted(layer, PROP)[0]?.t ?? first.start;
     const wanted = Math.max(MIN_DRAWING_SECONDS, Number(Whiteboard.cfg(layer).dur) || Whiteboard.DEF.dur);
     const end = Project.layerEnd(last);
-    const room = Math.max(MIN_DRAWING_SECONDS, end - t0 - REVEALED_BEFORE_END_SECONDS);
+    const room = Math.max(MIN_DRAWING_SECONDS, end - start - REVEALED_BEFORE_END_SECONDS);
     const seconds = isFilm(layer) ? Math.min(wanted, room) : wanted;
-    for (const piece of pieces) if (piece.wb) writeKeys(piece, t0, seconds);
-    if (!isFilm(layer)) last.dur = Math.max(end, t0 + wanted + MIN_FINISHED_SECONDS) - last.start;
+    for (const piece of pieces) if (piece.wb) writeKeys(piece, start, seconds);
+    if (!isFilm(layer)) last.dur = Math.max(end, start + wanted + MIN_FINISHED_SECONDS) - last.start;
   },
 
   apply(layer, wanted) {
@@ -89,7 +89,7 @@ export const editing = {
     App.edit(layer.wb ? `Kiểu vẽ tay: ${style.label}` : "Bật hiệu ứng vẽ tay", () => {
       const isNew = !layer.wb || !Anim.hasKeys(layer, PROP);
       const own = layer.wb ?? firstSettings(layer);
-      // A hand draws a clip that was cut as one picture.
+      // If a clip was cut into pieces, the hand draws them as one picture, so all pieces get the same settings.
       for (const piece of piecesOf(layer)) {
         piece.wb = util.clone({
           ...Whiteboard.DEF,

@@ -74,7 +74,7 @@ export function drawInk(
 ): void {
   const width = lineW > 0 ? lineW : Math.max(MIN_LINE_WIDTH, plan.diag / DIAGONAL_PER_LINE_WIDTH);
   const ink = color || "#1b1b1b";
-  const dip = (pen: Ctx, { col, lw, a }: InkOp) => {
+  const setUp = (pen: Ctx, { col, lw, a }: InkOp) => {
     pen.strokeStyle = col ?? ink;
     pen.lineWidth = lw === undefined ? width : Math.max(0.5, lw);
     pen.globalAlpha = a ?? 1;
@@ -83,7 +83,7 @@ export function drawInk(
   for (; sheet.count < current; sheet.count++) {
     const op = plan.ops[sheet.count]!;
     if (op.k !== "ink") continue;
-    dip(sheet.ctx, op);
+    setUp(sheet.ctx, op);
     sheet.ctx.stroke(op.path);
     sheet.hasInk = true;
   }
@@ -93,7 +93,7 @@ export function drawInk(
   if (op?.k !== "ink") return;
   ctx.save();
   ctx.lineCap = ctx.lineJoin = "round";
-  dip(ctx, op);
+  setUp(ctx, op);
   const done = finishedShareOf(op, u);
   if (done < 1) strokePart(ctx, op, done * op.cum.at(-1)!);
   else ctx.stroke(op.path);

@@ -99,19 +99,19 @@ class SlopeRange {
 }
 
 /** Drops keyframes that lie practically on the line between the last kept keyframe and the next one. */
-export function dropNeedlessKeys<T extends PropValue>(keys: AEKey<T>[], eps: number): AEKey<T>[] {
+export function dropNeedlessKeys<T extends PropValue>(keys: AEKey<T>[], tolerance: number): AEKey<T>[] {
   if (keys.length < 3) return keys;
   const kept = [keys[0]!];
-  let slopes = new SlopeRange(keys[0]!, MAX_TOTAL_ERROR_FACTOR * eps);
+  let slopes = new SlopeRange(keys[0]!, MAX_TOTAL_ERROR_FACTOR * tolerance);
   for (let i = 1; i < keys.length - 1; i++) {
     const [previous, current, next] = [kept.at(-1)!, keys[i]!, keys[i + 1]!];
     const fraction = (current.t - previous.t) / (next.t - previous.t);
     const [from, here, to] = [listOf(previous.v), listOf(current.v), listOf(next.v)];
-    const near = here.every((v, d) => Math.abs(from[d]! + (to[d]! - from[d]!) * fraction - v) <= eps);
+    const near = here.every((v, d) => Math.abs(from[d]! + (to[d]! - from[d]!) * fraction - v) <= tolerance);
     slopes.addDropped(current);
     if (near && slopes.leadsTo(next)) continue;
     kept.push(current);
-    slopes = new SlopeRange(current, MAX_TOTAL_ERROR_FACTOR * eps);
+    slopes = new SlopeRange(current, MAX_TOTAL_ERROR_FACTOR * tolerance);
   }
   return [...kept, keys.at(-1)!];
 }
@@ -129,16 +129,16 @@ export const MAX_NUMBER_ERROR = 0.001;
 
 /**
  * Returns linear keyframes for the given times, with rounded times (`r6`) and values (`vnum`). Leaves out keyframes
- * that lie on the line between their neighbours. `eps`: allowed distance from this line.
+ * that lie on the line between their neighbours. `tolerance`: allowed distance from this line.
  */
 export function bakedKeys<T extends PropValue>(
   times: readonly number[],
   valueAt: (index: number) => T,
-  eps: number,
+  tolerance: number,
 ): AEKey<T>[] {
   return dropNeedlessKeys(
     times.map((t, i) => ({ t: r6(t), v: vnum(valueAt(i)), i: "linear" })),
-    eps,
+    tolerance,
   );
 }
 

@@ -53,7 +53,7 @@ export function originalsOf(layers: readonly Layer[], t: number): Originals {
     opacity: fullOpacity(layer),
     keys: { ...layer.keys, opacity: [] },
     matte: !matte && isCutOut(layer, t) ? layer.matte : undefined,
-    // A drawing is merged as a whole, even if a hand is just drawing it.
+    // Without `wb`, the whole drawing is merged, even if an animated hand has drawn only a part of it at this time.
     wb: undefined,
   }));
   const lasting = adjustmentsOf(layers).filter((one) => isForAll(one, layers));

@@ -10,11 +10,11 @@ import { type EditablePath, Masks, type MasksApi } from "../masks-api";
 export const edited = {
   state: { layerId: null, maskId: null, sel: [], picked: false },
 
-  setActive(layerId: string | null, maskId: string | null = null, sel?: number[]): void {
+  setActive(layerId: string | null, maskId: string | null = null, selectedVertices?: number[]): void {
     const { state } = Masks;
     state.picked = maskId !== null;
-    if (!sel && state.layerId === layerId && state.maskId === maskId) return;
-    Object.assign(state, { layerId, maskId, sel: sel ?? [] });
+    if (!selectedVertices && state.layerId === layerId && state.maskId === maskId) return;
+    Object.assign(state, { layerId, maskId, sel: selectedVertices ?? [] });
     App.emit("mask:active", { layerId, maskId });
     Viewer.drawOverlay();
   },

@@ -37,7 +37,10 @@ function attach(target: Layer, source: Layer, mode?: string): void {
   if (before && before !== source) showUnused([before]);
 }
 
-/** Unfolds the section in the properties panel. Call this before an edit, because the edit rebuilds the panel. */
+/**
+ * Unfolds the section for mattes in the properties panel. Call this before an edit, because the edit rebuilds the
+ * panel.
+ */
 const openSection = () => UI.collapse.set("sec:plugin:matte", false);
 const matted = (targets: readonly Layer[]) => targets.filter((layer) => layer.matte);
 
@@ -153,10 +156,10 @@ export const edits = {
   migrate: (comps = Project.allComps()) => comps.reduce((hidden, comp) => hidden + migrateComp(comp), 0),
 } satisfies Partial<MatteApi>;
 
-/** Runtime parts of layers that are visible only because nobody uses them as a matte any more. */
+/** Runtime data of layers that are visible only because no other layer uses them as a matte any more. */
 const shownAgain = new WeakSet<Layer["rt"]>();
 
-/** Hides mattes again if their users come back, for example because these were cut out and pasted. */
+/** Hides mattes again if the layers that use them come back, for example by cutting and pasting. */
 function hideUsedAgain(data: CompData, before: ReadonlySet<Layer>): void {
   for (const source of mattesIn(data)) {
     if (shownAgain.delete(source.rt) && !before.has(source)) source.visible = false;

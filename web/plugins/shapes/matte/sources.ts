@@ -69,10 +69,10 @@ export const looking = {
   can(layer, source) {
     // References to a cut clip lead to the piece that is shown. This must not be the layer itself.
     if (!layer || !source || pieceAt(source, layer.start) === layer) return false;
-    let at: Layer | null = source;
-    for (let step = 0; at && step < MAX_CHAIN; step++) {
-      if (at === layer) return false;
-      at = srcOf(at);
+    let current: Layer | null = source;
+    for (let step = 0; current && step < MAX_CHAIN; step++) {
+      if (current === layer) return false;
+      current = srcOf(current);
     }
     return true;
   },

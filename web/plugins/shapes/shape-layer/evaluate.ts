@@ -153,15 +153,15 @@ export const evaluation = {
     // The stroke of a group that is stretched in one direction extends beyond the box there.
     let bleed = 0;
     for (const { matrix, style, paths } of groupsNow(layer, t)) {
-      const pad = padOf(style, scaleOf(matrix));
-      bleed = Math.max(bleed, padOf(style, largestScaleOf(matrix)) - pad);
+      const margin = padOf(style, scaleOf(matrix));
+      bleed = Math.max(bleed, padOf(style, largestScaleOf(matrix)) - margin);
       for (const { path, closed } of paths) {
         for (const point of flatten(path, closed)) {
           const [x, y] = at(matrix, point);
-          left = Math.min(left, x - pad);
-          right = Math.max(right, x + pad);
-          top = Math.min(top, y - pad);
-          bottom = Math.max(bottom, y + pad);
+          left = Math.min(left, x - margin);
+          right = Math.max(right, x + margin);
+          top = Math.min(top, y - margin);
+          bottom = Math.max(bottom, y + margin);
         }
       }
     }

@@ -12,7 +12,10 @@ function field(layer: Layer, group: ShapeGroupEntry, name: string, t: number): n
   return typeof value === "number" ? value : App.Shape!.TF_DEF[name as "rot"];
 }
 
-/** Converts a distance from the coordinates of the group's paths to those of its position at time `t`. */
+/**
+ * Rotates and scales a distance like the shape group at time `t`. It then has the coordinates in which the group's
+ * position is given.
+ */
 function movedAt(
   layer: Layer,
   group: ShapeGroupEntry,

@@ -79,9 +79,9 @@ export const boxes = {
     const group = groupOf(layer, ShapeXf.state.gid);
     const b = layer && group && Renderer.isActive(layer, t) ? spanOf(layer, group, t) : null;
     if (!layer || !group || !b) return null;
-    const E = ShapeXf.pathMat(layer, group, t);
+    const pathToComp = ShapeXf.pathMat(layer, group, t);
     const stage = (point: Point) => {
-      const { x, y } = pointAt(E, point.x, point.y);
+      const { x, y } = pointAt(pathToComp, point.x, point.y);
       return viewer.compToScreen(x, y);
     };
     const { x0, y0, x1, y1 } = b;
@@ -92,10 +92,10 @@ export const boxes = {
       stage({ x: x0, y: y1 }),
     ];
     const mids = c.map((corner, i) => middle(corner, c[(i + 1) % 4]!));
-    const cen = middle(c[0]!, c[2]!);
+    const centre = middle(c[0]!, c[2]!);
     const anchor = anchorOf(layer, group, b, t);
-    const at = { anchor, anchorComp: pointAt(E, anchor.x, anchor.y), anchorStage: stage(anchor) };
-    return { layer, group, t, E, b, c, mids, cen, knob: knobOf(mids[0]!, cen), ...at };
+    const at = { anchor, anchorComp: pointAt(pathToComp, anchor.x, anchor.y), anchorStage: stage(anchor) };
+    return { layer, group, t, E: pathToComp, b, c, mids, cen: centre, knob: knobOf(mids[0]!, centre), ...at };
   },
 
   hitHandle(box: GroupBox, { sx, sy }: Pick<ToolEvent, "sx" | "sy">): GroupHandle | null {

@@ -129,19 +129,19 @@ function motionOf(
 
 /**
  * Moves, rotates or scales a group of a shape layer while the user drags. If the pointer is released without moving,
- * nothing changes and `tap` is called.
+ * nothing changes and `onTap` is called.
  */
 export function dragGroup(
   press: ToolEvent,
   box: GroupBox,
   handle: GroupHandle | { kind: "move" },
-  tap?: () => void,
+  onTap?: () => void,
 ): PressOwner {
   let drag: { tx: HistoryTx; step: DragStep } | null = null;
   const begin = () => {
-    const tx = History.begin(`${LABELS[handle.kind]} (${box.group.name})`);
+    const undoStep = History.begin(`${LABELS[handle.kind]} (${box.group.name})`);
     centreAnchor(box);
-    return { tx, step: motionOf(press, box, handle) };
+    return { tx: undoStep, step: motionOf(press, box, handle) };
   };
   return {
     move(event) {
@@ -151,7 +151,7 @@ export function dragGroup(
       changedOnCanvas();
     },
     up() {
-      if (!drag) tap?.();
+      if (!drag) onTap?.();
       else {
         endStep(drag.tx);
         changedOnCanvas();

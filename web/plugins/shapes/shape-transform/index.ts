@@ -18,13 +18,13 @@ const members: ShapeXfApi = {
   ...boxes,
   state: { lid: null, gid: null, vtx: false },
 
-  select(lid, gid) {
-    Object.assign(ShapeXf.state, { lid, gid, vtx: false });
-    App.setSelection([lid]);
+  select(layerId, groupId) {
+    Object.assign(ShapeXf.state, { lid: layerId, gid: groupId, vtx: false });
+    App.setSelection([layerId]);
     // Selecting a layer also selects one of its paths for editing. Deselect this path, because the user has selected
     // a whole group of paths.
-    App.Masks?.setActive(lid, null, []);
-    changed({ lid, gid });
+    App.Masks?.setActive(layerId, null, []);
+    changed({ lid: layerId, gid: groupId });
   },
 
   clear() {

@@ -40,11 +40,11 @@ function moveDrag(event: ToolEvent, layer: Layer, twice: boolean): PressOwner {
   const above = Renderer.hitTest(event.x, event.y, now());
   const covered = above && above !== layer && !App.state.lockSel;
   if (covered) isSecondPress(above, event);
-  const tap = () => {
+  const selectByTap = () => {
     if (covered) pickLayers([above.id]);
     else if (twice) ShapeXf.enterVertex();
   };
-  return box ? dragGroup(event, box, { kind: "move" }, tap) : { up: tap };
+  return box ? dragGroup(event, box, { kind: "move" }, selectByTap) : { up: selectByTap };
 }
 
 /**

@@ -55,7 +55,7 @@ const members: AttrsApi = {
       return 0;
     }
     const wants = (group: string) => clip.groups.has(group) && (groups?.has(group) ?? true);
-    // Whatever hangs on another target takes over the place of that one, and must not be moved a second time.
+    // A target that is attached to another target already moves along with it, so it must not be moved a second time.
     const placed = new Map<string, Layer[]>(
       PLACE.map((prop) => [prop, outermost(targets, App.state.time, prop)]),
     );

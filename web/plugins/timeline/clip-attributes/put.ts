@@ -13,7 +13,8 @@ function putExpressions(job: PasteJob, pasted: readonly AttributeGroup[]): boole
     if (!to) continue;
     layer.expr ??= {};
     const { layers: _, deleted: __, comps: ___, ...plain } = expression;
-    // In another project, the names in the text lead to the layers there.
+    // Ids of layers are only valid in the same project. In another one, the expression finds its layers by the names in
+    // its text.
     layer.expr[to] = util.clone(clip.mark === App.project.mark ? expression : plain);
     anyPasted = true;
   }

@@ -26,7 +26,10 @@ function lengthAt(layer: Layer, speed: number): number {
   return util.timeOfFrame(Math.max(1, util.frameOf(Math.min(wanted, longestClip(layer, speed)))));
 }
 
-/** Only films can play backwards. But a sound that was taken out of a reversed film is silent until it is turned round. */
+/**
+ * Whether the clip can be switched between forwards and backwards. Only films can play backwards. But a sound that was
+ * extracted from a reversed film is also marked as reversed, and it is silent until the user switches it.
+ */
 export const canTurnRound = (layer: Layer): boolean => isFilm(layer) || Boolean(layer.reverse);
 
 export const edits: VideoSpeedApi = {

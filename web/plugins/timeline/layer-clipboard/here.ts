@@ -54,17 +54,22 @@ export function mappingFor(clip: LayerClipboard): ProjectMapping {
 /** Whether the project from which the layers were copied is still open. */
 export const isFromOpenProject = ({ mark }: LayerClipboard): boolean => mark === App.project.mark;
 
-function idHere(clip: LayerClipboard, id: string, ids: Ids, has: (id: string) => boolean): string | null {
+function idInOpenProject(
+  clip: LayerClipboard,
+  id: string,
+  ids: Ids,
+  has: (id: string) => boolean,
+): string | null {
   if (isFromOpenProject(clip) && has(id)) return id;
   const other = ids.get(id);
   return other && has(other) ? other : null;
 }
 
 export const mediumInOpenProject = (clip: LayerClipboard, id: string): string | null =>
-  idHere(clip, id, mappingFor(clip).media, (one) => Media.items.has(one));
+  idInOpenProject(clip, id, mappingFor(clip).media, (one) => Media.items.has(one));
 
 export const compInOpenProject = (clip: LayerClipboard, id: string): string | null =>
-  idHere(clip, id, mappingFor(clip).comps, (one) => App.project.comps.has(one));
+  idInOpenProject(clip, id, mappingFor(clip).comps, (one) => App.project.comps.has(one));
 
 interface Missing {
   comps: Map<string, SavedComp>;

@@ -56,7 +56,10 @@ function wouldLoop(clip: LayerClipboard, layer: Layer): boolean {
   return shown !== null && Project.compUses(shown, App.project.comp.id);
 }
 
-/** Whether the original of a layer that was only copied along with others is still there for their copies too. */
+/**
+ * Some layers were copied only because the chosen ones need them. Returns whether the original of such a layer still
+ * exists, so that the pasted layers can use it.
+ */
 const isHereAlready = (clip: LayerClipboard, { id }: Layer): boolean =>
   clip.along.has(id) && isFromOpenProject(clip) && App.getLayer(id) !== null;
 

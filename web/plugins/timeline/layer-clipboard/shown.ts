@@ -25,8 +25,8 @@ export const shownCompId = (layer: Layer): string | null | undefined =>
   App.layerType(layer) ? hostedComp(layer) : layer.data.compId;
 
 /**
- * Returns the compositions that the layers show, including nested ones, and the hidden copies that are needed to make
- * cut ones whole again. `get` returns null to skip a composition.
+ * Returns the compositions that the layers show, including nested ones, and the hidden copies from which cut
+ * compositions can be restored. `get` returns null to skip a composition.
  */
 export function compsShown<T extends Pick<SavedComp, "comp"> & { layers: readonly object[] }>(
   layers: readonly Layer[],

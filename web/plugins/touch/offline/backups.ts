@@ -49,7 +49,7 @@ export const backups = {
     const films = withStoredFilms ? {} : await storedFilms();
     return whileHolding(films, async () => {
       const record = await makeRecord(reason, films);
-      // The user's next changes need the last space more than an automatic backup.
+      // If the disk is nearly full, make no automatic backup: the user's next changes need the remaining space more.
       if (!withStoredFilms && !(await hasRoom(2 * (record.project?.size ?? 0)))) noRoom();
       await add(record);
       return record;

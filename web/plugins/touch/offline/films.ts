@@ -24,7 +24,7 @@ export async function storedFilms(): Promise<Films> {
   const id = Projects.current;
   if (!id || !Projects.enabled()) return {};
   const stored = await Projects.get(id).catch(() => undefined);
-  // The desktop program would delete the films together with their project.
+  // In the desktop program, backups leave no films out, because it would delete the films together with their project.
   if (!stored || App.state.dirty || Projects.current !== id || App.env.kind === "desktop") return {};
   const files = Media.list().map((item) => ({ key: mediaKey(id, item.id), size: item.file?.size ?? 0 }));
   let sum = 0;
@@ -43,7 +43,10 @@ export const idsOf = (films: Films): Set<string> => new Set(Object.keys(films).m
 /** Films of the backups that are being made. The user may remove them from the project meanwhile. */
 const ofNewBackups = new Set<Films>();
 
-/** Runs `work`, which stores a backup without these films. The library keeps them from the beginning. */
+/**
+ * Runs `work`, which stores a backup without these films. Meanwhile, the library already keeps the films for this
+ * backup.
+ */
 export async function whileHolding<T>(films: Films, work: () => Promise<T>): Promise<T> {
   ofNewBackups.add(films);
   try {
@@ -68,8 +71,10 @@ function heldBy({ films, filmsIn }: BackupRecord): IsHeld {
 
 /** Keys of films that this page has linked to restored projects, which may not have copies of their own yet. */
 const linked = new Set<string>();
-/** What each backup holds, by the backup's id. Backups never change, and reading one takes a while. */
-const known = new Map<IDBValidKey, IsHeld>();
+/**
+ * Tells for each backup, by its id, which stored files it needs. Backups never change, and reading one takes a while.
+ */
+const heldByBackup = new Map<IDBValidKey, IsHeld>();
 
 mediaHolders.add({
   id: "backups",
@@ -80,13 +85,13 @@ mediaHolders.add({
     if (isSpaceShort) return keys.filter((key) => linked.has(key));
     const ids = await database.run(BACKUPS, "readonly", (store) => store.getAllKeys());
     for (const id of ids) {
-      if (known.has(id)) continue;
+      if (heldByBackup.has(id)) continue;
       const backup = await database.run<BackupRecord | undefined>(BACKUPS, "readonly", (store) =>
         store.get(id),
       );
-      if (backup) known.set(id, heldBy(backup));
+      if (backup) heldByBackup.set(id, heldBy(backup));
     }
-    const holders = [...[...ofNewBackups].map(holding), ...ids.flatMap((id) => known.get(id) ?? [])];
+    const holders = [...[...ofNewBackups].map(holding), ...ids.flatMap((id) => heldByBackup.get(id) ?? [])];
     return keys.filter((key) => holders.some((isHeld) => isHeld(key)));
   },
 });

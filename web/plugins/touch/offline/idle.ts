@@ -12,8 +12,8 @@ import { PWA } from "../offline-api";
 const SIGNS_OF_USE = ["pointerdown", "pointermove", "wheel", "keydown", "focus", "visibilitychange"];
 
 /**
- * `isIdle` is called every second, and once a minute while the page is hidden. After a longer pause the computer has
- * been asleep, and somebody has just woken it.
+ * `isIdle` is called every second, and once a minute while the page is hidden. After a longer pause, the computer has
+ * been asleep and the user has just woken it.
  */
 const SLEEP_MS = 150_000;
 
@@ -36,9 +36,9 @@ export interface IdleWatch {
   /** Whether the user has touched neither mouse, pen, screen nor keys for `PWA.IDLE_S`. */
   isAway(): boolean;
   /**
-   * Whether the user is away, and the program had nothing to do for just as long. If steps can be undone, both must be
-   * so for `PWA.IDLE_WITH_UNDO_S`. Call this about once a second, because work that has begun and ended between two
-   * calls isn't always noticed.
+   * Whether the user is away, and the program had nothing to do for just as long. If steps can be undone, both must
+   * have lasted for `PWA.IDLE_WITH_UNDO_S`. Call this about once a second, because work that has begun and ended
+   * between two calls isn't always noticed.
    */
   isIdle(): boolean;
   stop(): void;

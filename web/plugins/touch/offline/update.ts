@@ -17,7 +17,7 @@ const TAKEOVER_TIMEOUT_MS = 4000;
 /** Maximum milliseconds to wait until the user has finished a brush stroke or a drag. */
 const GESTURE_TIMEOUT_MS = 10_000;
 const CHECK_MS = 50;
-/** Seconds after which a page that was to be reloaded is certainly staying. */
+/** If the page is still there this many seconds after it was told to reload, the user has decided to stay. */
 const STAY_S = 10;
 
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
@@ -189,7 +189,8 @@ const ID = "svl-update";
 export function showBanner(waiting: ServiceWorker): void {
   if (document.getElementById(ID)) return;
   const text = util.h("span");
-  // The countdown only pauses during the update, because the user may be asked whether to leave the page, and stay.
+  // The countdown only pauses during the update: the browser may ask the user whether to leave the page, and the user
+  // may stay.
   const apply = () => void PWA.applyUpdate(waiting);
   const later = () => {
     stop();

@@ -95,14 +95,14 @@ function move(held: KeyHoldGesture, event: PointerEvent): void {
   }
   const { press, last, scroller } = held;
   const [x, y] = [event.clientX, event.clientY];
-  const way = Math.hypot(x - press.clientX, y - press.clientY);
-  if (held.mode === "wait" && way > MIN_SCROLL_PX) {
+  const distance = Math.hypot(x - press.clientX, y - press.clientY);
+  if (held.mode === "wait" && distance > MIN_SCROLL_PX) {
     clearTimeout(held.timer);
     held.mode = "pan";
   }
   if (held.mode === "pan") scroller.scrollBy(last.x - x, last.y - y);
   held.last = { x, y };
-  if (held.mode === "hold" && way > MIN_SELECT_PX) {
+  if (held.mode === "hold" && distance > MIN_SELECT_PX) {
     held.mode = "box";
     held.ring?.remove();
     startBox(press);

@@ -220,8 +220,8 @@ function move(event: PointerEvent): void {
   const from = Viewer.clientToStage(finger.x, finger.y);
   finger.x = event.clientX;
   finger.y = event.clientY;
-  const way = Math.hypot(finger.x - finger.x0, finger.y - finger.y0);
-  if (way > MAX_TAP_MOVE_PX) {
+  const distance = Math.hypot(finger.x - finger.x0, finger.y - finger.y0);
+  if (distance > MAX_TAP_MOVE_PX) {
     clearTimeout(longPress);
     if (tap) tap.moved = true;
   }
@@ -229,10 +229,10 @@ function move(event: PointerEvent): void {
     updatePinch?.();
     return;
   }
-  if (pending && way > TOOL_MOVE_PX) startTool(pending.press);
+  if (pending && distance > TOOL_MOVE_PX) startTool(pending.press);
   if (toolFinger) {
     toolFinger.last = event;
-    toolFinger.moved ||= way > MAX_TAP_MOVE_PX;
+    toolFinger.moved ||= distance > MAX_TAP_MOVE_PX;
     Viewer._move(event);
   } else if (!pending && !usesTool()) {
     const to = Viewer.clientToStage(finger.x, finger.y);

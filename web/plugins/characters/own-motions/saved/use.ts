@@ -62,19 +62,19 @@ function writeTrack(
   skeleton: Layer,
   prop: string,
   keys: readonly CharMotionKey[],
-  t0: number,
+  start: number,
   span: number,
-  o: UseOptions,
+  options: UseOptions,
 ) {
-  const [loops, speed] = [loopsOf(o), speedOf(o)];
-  const base = Anim.valueRaw(skeleton, prop, t0);
+  const [loops, speed] = [loopsOf(options), speedOf(options)];
+  const base = Anim.valueRaw(skeleton, prop, start);
   const list = keys.toSorted((a, b) => a.t - b.t) as unknown as Keyframe[];
-  const end = t0 + span * loops;
+  const end = start + span * loops;
   skeleton.keys[prop] = (skeleton.keys[prop] ?? []).filter(
-    ({ t }) => t < t0 - TIME_TOLERANCE_S || t > end + TIME_TOLERANCE_S,
+    ({ t }) => t < start - TIME_TOLERANCE_S || t > end + TIME_TOLERANCE_S,
   );
   for (let loop = 0; loop < loops; loop++) {
-    const begin = t0 + loop * span;
+    const begin = start + loop * span;
     for (const [i, key] of list.entries()) {
       const t = util.snapTime(begin + key.t / speed);
       const v = valueOnFrame(list, i, (t - begin) * speed, speed * util.timeOfFrame(1)) as CharMotionKey["v"];
@@ -140,14 +140,14 @@ function reportResult({ name }: CharMotion, { keys, skipped }: MotionApplyResult
 type Applying = Pick<OwnMotionsApi, "applyMotionTo" | "instanceOf" | "useMotion" | "applySelectedMotion">;
 
 export const applying: Applying = {
-  applyMotionTo(skeleton, { tracks, dur }, t0, options = {}) {
+  applyMotionTo(skeleton, { tracks, dur }, start, options = {}) {
     const result: MotionApplyResult = { keys: 0, skipped: [] };
     const span = (Number(dur) || 0) / speedOf(options);
     for (const [prop, given] of Object.entries(tracks ?? {})) {
       const keys = validKeys(prop, given);
       const missing = missingBone(skeleton, prop);
       if (missing) result.skipped.push(missing);
-      else if (keys.length) result.keys += writeTrack(skeleton, prop, keys, t0, span, options);
+      else if (keys.length) result.keys += writeTrack(skeleton, prop, keys, start, span, options);
     }
     return result;
   },
@@ -159,14 +159,15 @@ export const applying: Applying = {
     const here = comp.libId === id;
     const skeleton = selected.find((layer) => isSkeleton(layer) && (here || layer.libId === id));
     if (skeleton) return { s: skeleton, compId: null, t0: time };
-    for (const cl of selected) {
-      const data = compIn(cl);
+    for (const clip of selected) {
+      const data = compIn(clip);
       const skeletons = data?.layers.filter(isSkeleton) ?? [];
       // A figure that the user has drawn has no `libId`, but saving a motion links its skeleton to the library item.
       const linked = skeletons.find(({ libId }) => libId === id);
-      const isFromLibrary = cl.libId === id || data?.comp.libId === id;
-      const s = linked ?? (isFromLibrary ? skeletons[0] : undefined);
-      if (s) return { s, compId: data!.comp.id, t0: Math.max(0, timeInside([cl], time)), cl };
+      const isFromLibrary = clip.libId === id || data?.comp.libId === id;
+      const found = linked ?? (isFromLibrary ? skeletons[0] : undefined);
+      if (found)
+        return { s: found, compId: data!.comp.id, t0: Math.max(0, timeInside([clip], time)), cl: clip };
     }
     const inside = here && layers.find(isSkeleton);
     return inside ? { s: inside, compId: null, t0: time } : null;

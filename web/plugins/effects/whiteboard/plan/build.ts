@@ -68,8 +68,9 @@ class Pen {
   ) {}
 
   move(to: PathPoint): void {
-    const len = JUMP_FACTOR * distance(this.at, to);
-    if (len > 0) this.ops.push({ k: "jump", len, a: this.at, b: to, t0: 0, w: 0 } satisfies JumpOp);
+    const length = JUMP_FACTOR * distance(this.at, to);
+    if (length > 0)
+      this.ops.push({ k: "jump", len: length, a: this.at, b: to, t0: 0, w: 0 } satisfies JumpOp);
     this.at = to;
   }
 
@@ -153,20 +154,20 @@ export const fillShare = (style: string, fillPct: number, video = false): number
 
 function areaOf({ box, w: fullW, h: fullH }: WhiteboardTrace, w: number, h: number): Rect {
   if (!box) return { x: -w / 2, y: -h / 2, w, h };
-  const [kx, ky] = [w / fullW, h / fullH];
+  const [scaleX, scaleY] = [w / fullW, h / fullH];
   const [x0, y0, x1, y1] = box;
-  const size = { w: Math.max(1, (x1 - x0) * kx), h: Math.max(1, (y1 - y0) * ky) };
-  return { x: x0 * kx - w / 2, y: y0 * ky - h / 2, ...size };
+  const size = { w: Math.max(1, (x1 - x0) * scaleX), h: Math.max(1, (y1 - y0) * scaleY) };
+  return { x: x0 * scaleX - w / 2, y: y0 * scaleY - h / 2, ...size };
 }
 
 export const planning = {
   buildPlan(trace, w, h, { style: id, fillPct }): WhiteboardPlan {
     const { id: style, video = false } = styleOf(id);
-    const [kx, ky] = [w / trace.w, h / trace.h];
+    const [scaleX, scaleY] = [w / trace.w, h / trace.h];
     const strokes = trace.strokes.map(
-      (stroke): Stroke => stroke.map(([x, y]): PathPoint => [x * kx - w / 2, y * ky - h / 2]),
+      (stroke): Stroke => stroke.map(([x, y]): PathPoint => [x * scaleX - w / 2, y * scaleY - h / 2]),
     );
-    const thickness = Math.sqrt(Math.abs(kx * ky));
+    const thickness = Math.sqrt(Math.abs(scaleX * scaleY));
     const looks = new Map(trace.styles?.map((look, i) => [strokes[i]!, { ...look, w: look.w * thickness }]));
     const full = areaOf(trace, w, h);
     const pen = new Pen([full.x, full.y], BAND_SHARE * Math.hypot(full.w, full.h), looks);

@@ -8,8 +8,8 @@ import { withDistances } from "./track";
  */
 const OVERLAP_FACTOR = 1.45;
 
-function fillPath(pts: PathPoint[], spacing: number, rect: Rect): FillPath {
-  const track = withDistances(pts);
+function fillPath(points: PathPoint[], spacing: number, rect: Rect): FillPath {
+  const track = withDistances(points);
   return { ...track, len: Math.max(1, track.cum.at(-1)!), width: OVERLAP_FACTOR * spacing, rect };
 }
 
@@ -22,12 +22,12 @@ export function zig(rect: Rect, band: number, vertical: boolean): FillPath {
   const [length, side] = vertical ? [h, w] : [w, h];
   const count = Math.max(1, Math.ceil(side / band));
   const spacing = side / count;
-  const pts = Array.from({ length: count }, (_, i) => {
+  const points = Array.from({ length: count }, (_, i) => {
     const across = spacing * (i + 0.5);
     const ends = i % 2 ? [length, 0] : [0, length];
     return ends.map((on): PathPoint => (vertical ? [x + across, y + on] : [x + on, y + across]));
   });
-  return fillPath(pts.flat(), spacing, rect);
+  return fillPath(points.flat(), spacing, rect);
 }
 
 /**
@@ -38,7 +38,7 @@ export function zigDiag(rect: Rect, band: number): FillPath {
   const { x, y, w, h } = rect;
   const count = Math.max(1, Math.ceil((w + h) / (band * Math.SQRT2)));
   const step = (w + h) / count;
-  const pts = Array.from({ length: count }, (_, i) => {
+  const points = Array.from({ length: count }, (_, i) => {
     const c = step * (i + 0.5);
     const ends: PathPoint[] = [
       [x + Math.min(c, w), y + Math.max(0, c - w)],
@@ -46,7 +46,7 @@ export function zigDiag(rect: Rect, band: number): FillPath {
     ];
     return i % 2 ? ends.reverse() : ends;
   });
-  return fillPath(pts.flat(), step / Math.SQRT2, rect);
+  return fillPath(points.flat(), step / Math.SQRT2, rect);
 }
 
 /**
@@ -56,12 +56,12 @@ export function zigDiag(rect: Rect, band: number): FillPath {
 export function zigSpiral(rect: Rect, band: number): FillPath {
   const { x, y, w, h } = rect;
   const end = Math.hypot(w, h) / 2 + band / 2;
-  const pts: PathPoint[] = [];
+  const points: PathPoint[] = [];
   for (let angle = 0; ; ) {
     const r = (angle * band) / (2 * Math.PI);
     if (r >= end) break;
-    pts.push([x + w / 2 + r * Math.cos(angle), y + h / 2 + r * Math.sin(angle)]);
+    points.push([x + w / 2 + r * Math.cos(angle), y + h / 2 + r * Math.sin(angle)]);
     angle += Math.max(0.05, Math.min(0.5, 6 / Math.max(1, r)));
   }
-  return fillPath(pts, band, rect);
+  return fillPath(points, band, rect);
 }

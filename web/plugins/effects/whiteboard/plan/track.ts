@@ -9,10 +9,11 @@ export const between = ([ax, ay]: PathPoint, [bx, by]: PathPoint, u: number): Pa
 ];
 
 /** Returns the line with the distance of each point from the start. */
-export function withDistances(pts: Stroke): Track {
-  const cum = [0];
-  for (let i = 1; i < pts.length; i++) cum.push(cum[i - 1]! + distance(pts[i - 1]!, pts[i]!));
-  return { pts, cum };
+export function withDistances(points: Stroke): Track {
+  const distances = [0];
+  for (let i = 1; i < points.length; i++)
+    distances.push(distances[i - 1]! + distance(points[i - 1]!, points[i]!));
+  return { pts: points, cum: distances };
 }
 
 /** Returns the point at the distance `d` along a line, and the number of the line's points before it. */

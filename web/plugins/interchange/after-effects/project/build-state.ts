@@ -88,8 +88,8 @@ export class LayerJob {
 
   /** Runs `work` as if the layer's composition were being drawn. `work` must be synchronous. */
   inComp<T>(work: () => T): T {
-    const cur = this.data.comp === App.project.comp ? null : this.data;
-    return Renderer.within({ cur }, work);
+    const otherComp = this.data.comp === App.project.comp ? null : this.data;
+    return Renderer.within({ cur: otherComp }, work);
   }
 
   /** Returns the times of all frames of the layer. */

@@ -42,8 +42,8 @@ function pairOf(layer: Layer, names: readonly [string, string], fallback: number
   };
 }
 
-const isPlain = (xf: AETransform): boolean =>
-  JSON.stringify(xf) ===
+const isPlain = (transform: AETransform): boolean =>
+  JSON.stringify(transform) ===
   JSON.stringify({
     anchor: { v: [0, 0] },
     pos: { v: [0, 0] },
@@ -59,14 +59,14 @@ function placeOf(layer: Layer, group: ShapeGroupEntry): AETransform {
     const prop = group.prop(name);
     return numberOf(layer, prop, Anim.getStatic(layer, prop), usual);
   };
-  const xf = {
+  const transform = {
     anchor: pair("anchorX", "anchorY", 0),
     pos: pair("posX", "posY", 0),
     scale: pair("scaleX", "scaleY", 100),
     rotation: single("rot", 0),
     opacity: single("opacity", 100),
   };
-  return xf;
+  return transform;
 }
 
 function strokeOf(layer: Layer, { stroke, prop }: ShapeGroupEntry) {

@@ -15,21 +15,26 @@ const NO_COMPOSITE = 'PSD không có ảnh gộp (lưu PSD với "Tương thích
 const MIN_CLIP_SECONDS = 0.5;
 const DEFAULT_CLIP_SECONDS = 5;
 
-async function place(items: MediaItem[], file: File, options: PsdImportOptions, asked: Here): Promise<void> {
+async function place(
+  items: MediaItem[],
+  file: File,
+  options: PsdImportOptions,
+  destination: Here,
+): Promise<void> {
   const { psdW, psdH } = items[0]!.psd!;
-  const how = { ...options, psdW, psdH, asked };
+  const placing = { ...options, psdW, psdH, destination };
   if (!options.asComp) {
-    if (placeLayers(items, how)) UI.toast(`Đã nhập PSD: ${items.length} lớp ảnh`, "ok");
+    if (placeLayers(items, placing)) UI.toast(`Đã nhập PSD: ${items.length} lớp ảnh`, "ok");
     return;
   }
-  const rigged = await placeComp(items, file.name, how);
+  const rigged = await placeComp(items, file.name, placing);
   if (rigged === null) return;
   const done = `Đã nhập PSD thành 1 bố cục (${items.length} lớp) - nhấp đúp lớp comp để mở`;
   UI.toast(rigged ? `${rigged} — Nhân vật > Chuyển động mẫu / Lưu vào thư viện` : done, "ok");
 }
 
 export const importing = {
-  async handle(file, { signal, step, asked = here() } = {}) {
+  async handle(file, { signal, step, asked: destination = here() } = {}) {
     UI.toast(`Đang đọc PSD: ${file.name}...`);
     const psd = await readDocument(file);
     const found = picturesIn(psd.children);
@@ -56,7 +61,7 @@ export const importing = {
     if (signal?.aborted) return;
     if (relinked.length) UI.toast(`Đã liên kết lại ${relinked.length} lớp PSD.`);
     else if (!items.length) UI.toast("PSD này không có lớp ảnh nào để nhập", "warn");
-    else if (options.add) await place(items, file, options, asked);
+    else if (options.add) await place(items, file, options, destination);
     else UI.toast(`Đã đưa ${items.length} lớp PSD vào bảng Dự án (nhóm "${group}")`, "ok");
     const lost = options.mode === "flat" || relinked.length ? null : lossMessage(psd.children, composite);
     const again = { label: "Nhập lại...", run: () => void Media.importFiles([file]) };
@@ -73,7 +78,7 @@ export const importing = {
     const { psdW, psdH } = layers[0]!.psd!;
     const room = App.project.comp.duration - App.state.time;
     const duration = room > MIN_CLIP_SECONDS ? room : DEFAULT_CLIP_SECONDS;
-    const how = { mode: "layers", resize: false, autoRig: true, duration, psdW, psdH } as const;
-    await placeComp(layers, group, { ...how, asked: here() });
+    const placing = { mode: "layers", resize: false, autoRig: true, duration, psdW, psdH } as const;
+    await placeComp(layers, group, { ...placing, destination: here() });
   },
 } satisfies PsdImportApi;

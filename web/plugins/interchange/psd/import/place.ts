@@ -12,8 +12,8 @@ const MAX_COMP_SIDE_PX = 4096;
 type Size = Pick<NonNullable<MediaItem["psd"]>, "psdW" | "psdH">;
 export type Placing = Pick<PsdImportOptions, "mode" | "resize" | "duration"> &
   Size & {
-    /** Where the user has asked for the import. */
-    asked: Here;
+    /** The composition and time at which the user started the import. The layers are added there. */
+    destination: Here;
   };
 
 /**
@@ -62,7 +62,7 @@ const fromBottom = (items: readonly MediaItem[]) => [...items].sort((a, b) => a.
  * false if the composition no longer exists.
  */
 export function placeLayers(items: readonly MediaItem[], options: Placing): boolean {
-  const isPlaced = options.asked.edit("Nhập PSD", () => {
+  const isPlaced = options.destination.edit("Nhập PSD", () => {
     fitComposition(options);
     const { width, height } = App.project.comp;
     const [x, y] = [(width - options.psdW) / 2, (height - options.psdH) / 2];
@@ -113,7 +113,7 @@ function addComp(
   fileName: string,
   options: Placing & { autoRig: boolean },
 ): string | null {
-  return options.asked.edit("Nhập PSD", () => {
+  return options.destination.edit("Nhập PSD", () => {
     fitComposition(options);
     const { psdW, psdH, duration } = options;
     const name = fileName.replace(/\.ps[db]$/i, "") || "PSD";

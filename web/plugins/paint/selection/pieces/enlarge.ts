@@ -13,7 +13,7 @@ interface Selected {
   selection: PixelSelection;
 }
 
-/** Returns the selection mask for a picture of another size. Its edges stay as sharp as they were, but get smooth. */
+/** Enlarges a selection mask for a picture of another size. Its edges stay sharp but become smooth. */
 function enlargedMask({ mask, w, h }: PixelSelection, width: number, height: number): Uint8Array {
   const image = new ImageData(w, h);
   for (let i = 0; i < mask.length; i++) image.data[4 * i + 3] = mask[i]!;
@@ -30,9 +30,9 @@ function enlargedMask({ mask, w, h }: PixelSelection, width: number, height: num
 }
 
 /**
- * Pixels that are taken from a small vector graphic would look coarse where it is shown large. For such a graphic, returns
- * a drawing of it in the size at which it is shown, which isn't part of the project, and the selection in this size.
- * Otherwise returns what it was given.
+ * Pixels of a small vector graphic would look coarse where the graphic is shown large. For such a layer, returns a
+ * temporary copy that is drawn in the shown size, with the selection enlarged to match. Returns all other selections
+ * unchanged.
  */
 export function atShownSize(selected: Selected): Selected {
   const { layer, selection } = selected;

@@ -12,14 +12,15 @@ import { pixelsOf } from "../source";
 import { atShownSize } from "./enlarge";
 import { followPlayhead } from "./follow";
 
-/** Returns how far, in pixels, softening the edge of a selection changes the mask. */
+/** Returns how many pixels beyond its edge a selection changes when the edge is softened. */
 const reachOf = (feather: number): number => (feather ? Math.ceil(feather * 1.5) + 1 : 0);
 
 /**
- * Returns a picture of the selection inside a box, whose red tells how much each pixel is selected. It is transparent beyond
- * the layer's picture, and in the empty space around a photo that has become a drawing.
+ * Draws the part of the selection inside a box as a picture. The red value of each pixel tells how strongly the pixel
+ * is selected. Pixels outside the layer's picture are transparent, also those in the empty border around a photo that
+ * was converted into a drawing.
  */
-function selectedness(layer: Layer, { mask, w, h }: PixelSelection, { x0, y0, x1, y1 }: Box): ImageData {
+function selectionPicture(layer: Layer, { mask, w, h }: PixelSelection, { x0, y0, x1, y1 }: Box): ImageData {
   const [left, top, width, height] = (layer.data as Partial<DrawingData>).imgRect ?? [0, 0, w, h];
   const isInPhoto = (x: number, y: number) => x >= left && y >= top && x < left + width && y < top + height;
   const image = penOf(pixelsOf(layer, { w, h })!).getImageData(x0, y0, x1 - x0, y1 - y0);
@@ -27,24 +28,24 @@ function selectedness(layer: Layer, { mask, w, h }: PixelSelection, { x0, y0, x1
   for (let y = Math.max(0, y0); y < Math.min(h, y1); y++) {
     let at = (y - y0) * image.width + Math.max(0, -x0);
     for (let x = Math.max(0, x0); x < Math.min(w, x1); x++, at++) {
-      const isThere = isInPhoto(x, y) || pixels[at]! >>> 24;
-      pixels[at] = isThere ? 0xff000000 | mask[y * w + x]! : 0;
+      const isInPicture = isInPhoto(x, y) || pixels[at]! >>> 24;
+      pixels[at] = isInPicture ? 0xff000000 | mask[y * w + x]! : 0;
     }
   }
   return image;
 }
 
 /**
- * Returns the selection mask's part inside a box, with a soft edge. Blurring mixes each pixel with those around it.
- * Canvases mix colours in proportion to their alpha, so that transparent pixels don't count. Otherwise the selection
- * would fade along the edges of a photo, where nothing is left to be unselected.
+ * Returns the part of the selection mask inside a box, with a soft edge. Blurring mixes each pixel with its neighbours,
+ * but leaves out transparent ones. Otherwise the selection would fade along the edges of a photo, where it needs no
+ * soft edge.
  */
 function softened(layer: Layer, selection: PixelSelection, box: Box, feather: number): Uint8Array {
   const { x0, y0, x1, y1 } = box;
   const sigma = feather / 2;
   const reach = reachOf(feather);
   const around = { x0: x0 - reach, y0: y0 - reach, x1: x1 + reach, y1: y1 + reach };
-  const image = selectedness(layer, selection, around);
+  const image = selectionPicture(layer, selection, around);
   const hard = safeBitmap(image.width, image.height);
   penOf(hard).putImageData(image, 0, 0);
   let soft = safeBitmap(image.width, image.height);
@@ -58,7 +59,7 @@ function softened(layer: Layer, selection: PixelSelection, box: Box, feather: nu
   const mask = new Uint8Array(width * height);
   for (let y = 0, at = 0; y < height; y++) {
     const from = (y0 + y) * selection.w + x0;
-    // Blurring leaves nothing of single dots. They stay selected as they were.
+    // A single selected dot vanishes when it is blurred, so it keeps its original value.
     for (let x = 0; x < width; x++, at++)
       mask[at] = data[4 * at + 3] ? data[4 * at]! : selection.mask[from + x]!;
   }
@@ -66,8 +67,8 @@ function softened(layer: Layer, selection: PixelSelection, box: Box, feather: nu
 }
 
 /**
- * Multiplies the alpha of each pixel by how much the pixel is selected, or by how much it isn't. The image begins at
- * (left, top) in the layer's bitmap.
+ * Keeps only the selected pixels, or only the unselected ones if `selected` is false, by reducing the alpha of all
+ * others. The image begins at (left, top) in the layer's bitmap.
  */
 function keepPart(
   { data, width, height }: ImageData,

@@ -10,8 +10,8 @@ import { compToBmp, sizeOf, supported } from "../target";
 const EPSILON = 1e-3;
 
 /**
- * Returns by how many pixels a place has moved from one layer's picture to the other's. Returns null if the pictures
- * aren't equally scaled and rotated.
+ * Returns by how many pixels the pictures of two layers are shifted against each other. Returns null if they aren't
+ * equally scaled and rotated.
  */
 function distance(from: Layer, to: Layer): [x: number, y: number] | null {
   const [a, b, c, d, e, f] = mulMat(compToBmp(to), invMat(compToBmp(from)));

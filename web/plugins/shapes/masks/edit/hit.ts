@@ -20,12 +20,12 @@ const SEGMENTS_PER_CURVE = 24;
 
 function handleAt(
   vertices: readonly PathVertex[],
-  sel: readonly number[],
+  selectedVertices: readonly number[],
   px: number,
   py: number,
 ): PathHit | null {
   for (const [i, { x, y, ix, iy, ox, oy }] of vertices.entries()) {
-    if (!sel.includes(i)) continue;
+    if (!selectedVertices.includes(i)) continue;
     const near = (dx: number, dy: number) =>
       (dx || dy) && Math.hypot(x + dx - px, y + dy - py) <= HANDLE_REACH_PX;
     if (near(ox, oy)) return { type: "out", i, u: 0 };
@@ -53,18 +53,18 @@ function nearest(a: PathVertex, b: PathVertex, x: number, y: number): { u: numbe
 }
 
 /**
- * Finds the part of a path at a point. The path is in pixels of the viewer. `sel` contains the vertices whose handles
- * are visible.
+ * Finds the part of a path at a point. The path is in pixels of the viewer. Only the handles of `selectedVertices` are
+ * visible.
  */
 export function hitPath(
   path: FlatPath,
   closed: boolean,
-  sel: readonly number[],
+  selectedVertices: readonly number[],
   x: number,
   y: number,
 ): PathHit | null {
   const vertices = verts(path);
-  const handle = handleAt(vertices, sel, x, y);
+  const handle = handleAt(vertices, selectedVertices, x, y);
   if (handle) return handle;
   const vertex = vertices.findIndex((one) => Math.hypot(one.x - x, one.y - y) <= PATH_REACH_PX);
   if (vertex >= 0) return { type: "vert", i: vertex, u: 0 };

@@ -32,8 +32,8 @@ export function pathHit(event: ToolEvent, layer: Layer, path: EditablePath): Pat
   const movesLayer = isMiddleOfSmall(frameOf(flat, matrix), { x: event.sx, y: event.sy }, PATH_REACH_PX);
   if (movesLayer && App.state.tool === "select") return null;
   const shown = transformed(flat, matrix);
-  const sel = path === Masks.getActive(layer) ? Masks.state.sel : [];
-  return hitPath(shown, path.closed !== false, sel, event.sx, event.sy);
+  const selectedVertices = path === Masks.getActive(layer) ? Masks.state.sel : [];
+  return hitPath(shown, path.closed !== false, selectedVertices, event.sx, event.sy);
 }
 
 /** Returns the indexes of the vertices that are selected after a press on a path. */
@@ -46,7 +46,7 @@ function selectionAfterPress({ type, i }: PathHit, count: number, toggles: boole
 }
 
 function drag(start: ToolEvent, layer: Layer, path: EditablePath, hit: PathHit): PressOwner {
-  const tx = History.begin("Sửa mặt nạ");
+  const undoStep = History.begin("Sửa mặt nạ");
   const base = pathNow(layer, path);
   const inverse = invMat(Masks.matrix(layer, path, now()));
   const [x0, y0] = at(inverse, pairOf(start));
@@ -54,7 +54,7 @@ function drag(start: ToolEvent, layer: Layer, path: EditablePath, hit: PathHit):
   dragging = true;
   const finish = (why?: DragBreak) => {
     dragging = false;
-    endStep(tx, why);
+    endStep(undoStep, why);
   };
   return {
     move(event) {
@@ -129,7 +129,8 @@ presses.add({
   tools: ["select", "pen", "maskrect", "maskellipse"],
   press(event) {
     const owner = editsPaths(event) ? pressPath(event) : null;
-    // Whoever moves a whole shape after one of its vertices means the shape from then on.
+    // The press moves a whole shape. Keys such as Delete must then act on the shape, and no longer on selected
+    // vertices.
     if (!owner && !event.button && App.state.tool === "select") selectedKinds.get("path-vertices")!.leave();
     return owner;
   },

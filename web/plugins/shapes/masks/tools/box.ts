@@ -55,13 +55,13 @@ function boxTool(
   let drawing: Drawing | null = null;
 
   const begin = ({ event, target }: NonNullable<typeof press>): Drawing => {
-    const tx = History.begin(label);
+    const undoStep = History.begin(label);
     const layer = layerOf(target);
     const inverse = invMat(Renderer.worldMatrix(layer, now()));
     const start = at(inverse, pairOf(event));
     const path = addPath(target, layer, make([...start, ...start]), true);
     Masks.setActive(layer.id, path.id, []);
-    return { tx, path, outline: (now) => make(boxFrom(start, at(inverse, [now.x, now.y]), now)) };
+    return { tx: undoStep, path, outline: (now) => make(boxFrom(start, at(inverse, [now.x, now.y]), now)) };
   };
   const finish = (why?: DragBreak) => {
     const ended = drawing;

@@ -55,15 +55,15 @@ function inProgress(): PathOnLayer | null {
   return layer && path?.closed === false ? { layer, path } : null;
 }
 
-function finish(tx: HistoryTx, why?: DragBreak): void {
-  endStep(tx, why);
+function finish(undoStep: HistoryTx, why?: DragBreak): void {
+  endStep(undoStep, why);
   Renderer.request();
 }
 
 /** Pulls two equal handles out of a vertex. The undo step ends when the pointer is released. */
 function pullHandles(
   start: ToolEvent,
-  tx: HistoryTx,
+  undoStep: HistoryTx,
   { layer, path }: PathOnLayer,
   i: number,
   write: (path: FlatPath) => void,
@@ -80,8 +80,8 @@ function pullHandles(
       const [ox, oy] = [px - x, py - y];
       write(flat(base.map((at, k) => (k === i ? { x, y, ix: -ox, iy: -oy, ox, oy } : at))));
     },
-    up: () => finish(tx),
-    end: (why) => finish(tx, why),
+    up: () => finish(undoStep),
+    end: (why) => finish(undoStep, why),
   };
 }
 
@@ -89,9 +89,9 @@ function pullHandles(
  * Pulls handles out of a vertex of the path that is being drawn. This path has no keyframes yet, so its record is
  * changed directly.
  */
-function pullNew(event: ToolEvent, tx: HistoryTx, place: PathOnLayer, i: number): PressOwner {
-  return pullHandles(event, tx, place, i, (path) => {
-    place.path.path = path;
+function pullNew(event: ToolEvent, undoStep: HistoryTx, pathOnLayer: PathOnLayer, i: number): PressOwner {
+  return pullHandles(event, undoStep, pathOnLayer, i, (path) => {
+    pathOnLayer.path.path = path;
     changedOnCanvas();
   });
 }
@@ -105,14 +105,14 @@ function closes({ sx, sy }: ToolEvent, { layer, path }: PathOnLayer): boolean {
   return Math.hypot(x - sx, y - sy) <= CLOSE_REACH_PX;
 }
 
-function goOn(event: ToolEvent, place: PathOnLayer): PressOwner | null {
-  const { layer, path } = place;
+function goOn(event: ToolEvent, pathOnLayer: PathOnLayer): PressOwner | null {
+  const { layer, path } = pathOnLayer;
   App.setSelection([layer.id]);
-  const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
-  if (closes(event, place)) {
+  const undoStep = History.begin(stepLabel(Masks.isShapePath(layer, path)));
+  if (closes(event, pathOnLayer)) {
     path.closed = true;
     Masks.setActive(layer.id, path.id, [0]);
-    finish(tx);
+    finish(undoStep);
     return null;
   }
   const [x, y] = at(invMat(Masks.matrix(layer, path, now())), pairOf(event));
@@ -120,45 +120,45 @@ function goOn(event: ToolEvent, place: PathOnLayer): PressOwner | null {
   const last = vertices.length - 1;
   setTopology(layer, path, flat(vertices));
   Masks.setActive(layer.id, path.id, [last]);
-  return pullNew(event, tx, place, last);
+  return pullNew(event, undoStep, pathOnLayer, last);
 }
 
 function start(event: ToolEvent, target: DrawTarget): PressOwner {
-  const tx = History.begin(stepLabel(target.kind !== "mask"));
+  const undoStep = History.begin(stepLabel(target.kind !== "mask"));
   const layer = layerOf(target);
   const [x, y] = at(invMat(Renderer.worldMatrix(layer, now())), pairOf(event));
   const path = addPath(target, layer, flat([corner(x, y)]), false);
   drawing = { layerId: layer.id, maskId: path.id, created: target.kind === "new" };
   Masks.setActive(layer.id, path.id, [0]);
   History.announce({ structure: true });
-  return pullNew(event, tx, { layer, path }, 0);
+  return pullNew(event, undoStep, { layer, path }, 0);
 }
 
 /** Turns a corner into a smooth vertex, or the reverse. Dragging then pulls out its handles. */
-function convert(event: ToolEvent, place: PathOnLayer, i: number): PressOwner {
-  const { layer, path } = place;
-  const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
+function convert(event: ToolEvent, pathOnLayer: PathOnLayer, i: number): PressOwner {
+  const { layer, path } = pathOnLayer;
+  const undoStep = History.begin(stepLabel(Masks.isShapePath(layer, path)));
   const vertices = verts(pathNow(layer, path));
   const { x, y, ix, iy, ox, oy } = vertices[i]!;
   const isCorner = !ix && !iy && !ox && !oy;
   vertices[i] = isCorner ? smoothFrom(vertices, i, path.closed !== false) : corner(x, y);
   putPath(layer, path, flat(vertices));
   Masks.setActive(layer.id, path.id, [i]);
-  return pullHandles(event, tx, place, i, (changedPath) => putPath(layer, path, changedPath));
+  return pullHandles(event, undoStep, pathOnLayer, i, (changedPath) => putPath(layer, path, changedPath));
 }
 
 function removeVertex({ layer, path }: PathOnLayer, i: number): void {
-  const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
+  const undoStep = History.begin(stepLabel(Masks.isShapePath(layer, path)));
   const rest = verts(pathNow(layer, path)).filter((_, k) => k !== i);
   Masks.state.sel = [];
   if (rest.length > 1) setTopology(layer, path, flat(rest));
   else removePath(layer, path);
-  finish(tx);
+  finish(undoStep);
 }
 
 /** Adds a vertex on a segment without changing the curve. */
 function insertVertex({ layer, path }: PathOnLayer, { i, u }: PathHit): void {
-  const tx = History.begin(stepLabel(Masks.isShapePath(layer, path)));
+  const undoStep = History.begin(stepLabel(Masks.isShapePath(layer, path)));
   const vertices = verts(pathNow(layer, path));
   const next = (i + 1) % vertices.length;
   const { v, a2, b2 } = split(vertices[i]!, vertices[next]!, u);
@@ -167,7 +167,7 @@ function insertVertex({ layer, path }: PathOnLayer, { i, u }: PathHit): void {
   vertices.splice(i + 1, 0, v);
   setTopology(layer, path, flat(vertices));
   Masks.setActive(layer.id, path.id, [i + 1]);
-  finish(tx);
+  finish(undoStep);
 }
 
 /**
@@ -180,20 +180,20 @@ function edit(event: ToolEvent, target: DrawTarget): boolean {
   if (!path || (path.closed === false && !Masks.isShapePath(layer, path))) return false;
   const hit = pathHit(event, layer, path);
   if (!hit) return false;
-  const place = { layer, path };
-  if (hit.type === "seg") insertVertex(place, hit);
+  const pathOnLayer = { layer, path };
+  if (hit.type === "seg") insertVertex(pathOnLayer, hit);
   else if (hit.type !== "vert") press = pressPath(event);
-  else if (event.alt) press = convert(event, place, hit.i);
-  else removeVertex(place, hit.i);
+  else if (event.alt) press = convert(event, pathOnLayer, hit.i);
+  else removeVertex(pathOnLayer, hit.i);
   return true;
 }
 
 function down(event: ToolEvent): void {
   press = null;
   if (event.button > 0) return;
-  const place = inProgress();
-  if (place) {
-    press = goOn(event, place);
+  const pathOnLayer = inProgress();
+  if (pathOnLayer) {
+    press = goOn(event, pathOnLayer);
     return;
   }
   const target = drawTarget(event);
@@ -216,11 +216,11 @@ function discard({ layer, path }: PathOnLayer, created: boolean): void {
 
 /** Ends the drawing of a path and leaves the path open. Returns false if no path is being drawn. */
 function finishDrawing(): boolean {
-  const place = inProgress();
-  if (!place) return false;
+  const pathOnLayer = inProgress();
+  if (!pathOnLayer) return false;
   const created = Boolean(drawing?.created);
   drawing = press = null;
-  if (vertexCount(place.path.path) < 2) discard(place, created);
+  if (vertexCount(pathOnLayer.path.path) < 2) discard(pathOnLayer, created);
   History.announce({ structure: true });
   Renderer.request();
   Viewer.drawOverlay();
