@@ -13,13 +13,13 @@ const MIN_SHIFT = 1e-9;
 export function moveAnchor(layer: Layer, anchor: Pair, t: number): void {
   const shift = minus(anchor, Anim.valueRaw(layer, "anchor", t) as Pair);
   if (shift.every((value) => Math.abs(value) < MIN_SHIFT)) return;
-  const movedAt = (time: number) => transformDirection(App.Renderer.localMatrix(layer, time), shift);
-  const now = movedAt(t);
-  const { anchor: anchors = [], pos: places = [] } = layer.keys;
-  const moves = places.map((key) => movedAt(key.t));
+  const positionShiftAt = (time: number) => transformDirection(App.Renderer.localMatrix(layer, time), shift);
+  const shiftNow = positionShiftAt(t);
+  const { anchor: anchorKeys = [], pos: positionKeys = [] } = layer.keys;
+  const keyShifts = positionKeys.map((key) => positionShiftAt(key.t));
   layer.anchor = plus(layer.anchor, shift);
-  for (const key of anchors) key.v = plus(key.v as Pair, shift);
-  layer.pos = plus(layer.pos, now);
-  for (const [i, key] of places.entries()) key.v = plus(key.v as Pair, moves[i]!);
-  reframed.each((one) => one.moved?.(layer, now));
+  for (const key of anchorKeys) key.v = plus(key.v as Pair, shift);
+  layer.pos = plus(layer.pos, shiftNow);
+  for (const [i, key] of positionKeys.entries()) key.v = plus(key.v as Pair, keyShifts[i]!);
+  reframed.each((one) => one.moved?.(layer, shiftNow));
 }

@@ -103,7 +103,10 @@ export function hasPicture(layer: Layer): boolean {
   return Boolean(draw) && paints === "picture";
 }
 
-/** Returns an object that identifies the picture of a layer whose type has the function `picture`. */
+/**
+ * Returns an object that is replaced whenever the layer's picture changes, so that caches can compare it. Null if the
+ * layer type provides no such object.
+ */
 export function pictureVersion(layer: Layer, t: number): object | null {
   const type = App.layerType(layer);
   return type?.pictureVersion ? type.pictureVersion(layer) : (type?.picture?.(layer, t) ?? null);
@@ -122,7 +125,10 @@ export const runsFilm = (layer: Layer): boolean => isFilm(layer) && !layer.data.
 export const canSound = (layer: Layer): boolean =>
   Boolean(App.layerType(layer)?.hasAudio) && !layer.data.freeze;
 
-/** Whether there is something to hear in the layer. Many films are silent, such as recordings of a screen. */
+/**
+ * Whether the layer has sound. Unlike `canSound`, this returns false for films without a sound track, such as many
+ * screen recordings.
+ */
 export const hasSound = (layer: Layer): boolean =>
   canSound(layer) && App.Media?.get(layer.data.mediaId)?.audioTrack !== false;
 

@@ -9,8 +9,8 @@ function isLike(value: unknown, sample: unknown): boolean {
   return Array.isArray(value) && value.length === sample.length && value.every(isNumber);
 }
 
-/** Returns the value as a switch if the sample is one: other programs write 0 and 1 for false and true. */
-const asSwitch = (value: unknown, sample: unknown): unknown =>
+/** Converts 0 and 1 to false and true if the sample is a boolean. Other programs store booleans as numbers. */
+const asBoolean = (value: unknown, sample: unknown): unknown =>
   typeof sample === "boolean" && (value === 0 || value === 1) ? value === 1 : value;
 
 /**
@@ -19,16 +19,16 @@ const asSwitch = (value: unknown, sample: unknown): unknown =>
  */
 export function mend<T extends object>(record: T, defaults: Partial<T>): T {
   for (const [field, sample] of Object.entries(defaults)) {
-    const value = asSwitch(record[field as keyof T], sample);
+    const value = asBoolean(record[field as keyof T], sample);
     Object.assign(record, { [field]: isLike(value, sample) ? value : sample });
   }
   return record;
 }
 
-/** Removes fields whose value has another type than the sample. They may be absent or null. */
+/** Removes fields whose value has another type than the sample. Missing fields and null are allowed. */
 export function dropInvalid<T extends object>(record: T, samples: { [K in keyof T]?: unknown }): void {
   for (const [field, sample] of Object.entries(samples)) {
-    const value = asSwitch(record[field as keyof T], sample);
+    const value = asBoolean(record[field as keyof T], sample);
     if ((value ?? null) === null) continue;
     if (isLike(value, sample)) Object.assign(record, { [field]: value });
     else delete record[field as keyof T];

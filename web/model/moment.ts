@@ -1,6 +1,6 @@
 /**
- * Answers "when" and "which" for tools and commands: they change what the user sees, at the time at which the user
- * sees it.
+ * Finds the clip and the time that a tool or command must change. Users expect changes to affect what they see at the
+ * playhead, and this may be another clip than the selected one.
  */
 
 import { App } from "../core/app";
@@ -42,8 +42,9 @@ function framesOf(clip: Layer): [first: number, last: number] {
 }
 
 /**
- * Returns the time `t` (default: the playhead's) if the clip is shown then, otherwise the nearest frame at which it is
- * shown. The values of a clip mean nothing at other times. With several clips, one of them must be shown.
+ * Returns `t` (default: the playhead's time) if one of the clips is visible at this time, otherwise the nearest time at
+ * which one of them is. Use this time to read or change a clip's values, such as its position: at times when the clip
+ * isn't visible, they mean nothing.
  */
 export function momentOf(clips: Layer | readonly Layer[], t = App.state.time): number {
   const all = [clips].flat();
@@ -60,8 +61,11 @@ function visibleOn(carrier: Layer): Layer[] {
   return visible.filter((layer) => carriersOf(layer, time).some((one) => isPiece(one, carrier)));
 }
 
-/** Returns all frames at which one of the clips is shown: those after `t` first, then those before it. */
-function framesAround(clips: readonly Layer[], t: number): number[] {
+/**
+ * Returns the times of all frames at which one of the clips is visible: first those from `t` on, then the earlier ones,
+ * beginning with the latest.
+ */
+function frameTimesAround(clips: readonly Layer[], t: number): number[] {
   const frames = new Set<number>();
   for (const [first, last] of clips.map(framesOf))
     for (let frame = first; frame <= last; frame++) frames.add(frame);
@@ -70,48 +74,56 @@ function framesAround(clips: readonly Layer[], t: number): number[] {
 }
 
 /**
- * When a layer gets another parent or bone, its picture can only be kept exactly in place for one time. Returns this
- * time: the playhead's, or the nearest one at which any piece of the layer, or something attached to it, is shown.
- * Avoids times at which a parent is scaled to zero, because no position can be computed then.
+ * Call this before a layer gets another parent or bone. The layer's picture can be kept exactly in place at one time
+ * only, and this function chooses that time: the playhead's, or the nearest one at which any piece of the layer, or
+ * something attached to it, is visible. Avoids times at which a parent is scaled to zero, because no position can be
+ * computed then.
  */
 export function placeMoment(child: Layer, parent: Layer | null = null): number {
   const { parentMatrix, childMatrix } = App.Renderer;
   const pieces = [child, ...piecesOf(child)];
   const isSeen = pieces.some((clip) => isShown(clip, App.state.time));
   const clips = isSeen ? pieces : [...pieces, ...visibleOn(child)];
-  const now = momentOf(clips);
+  const nearestTime = momentOf(clips);
   const matricesAt = (t: number) => [parentMatrix(child, t), ...(parent ? [childMatrix(parent, t)] : [])];
-  const hasPlace = (t: number) => !matricesAt(t).some(isFlat);
-  if (hasPlace(now)) return now;
-  const isStill = (t: number) =>
-    hasPlace(t) && String(matricesAt(t)) === String(matricesAt(t + util.timeOfFrame(1)));
-  const all = framesAround(clips, now);
-  return all.find(isStill) ?? all.find(hasPlace) ?? now;
+  const hasComputablePosition = (t: number) => !matricesAt(t).some(isFlat);
+  if (hasComputablePosition(nearestTime)) return nearestTime;
+  const standsStill = (t: number) =>
+    hasComputablePosition(t) && String(matricesAt(t)) === String(matricesAt(t + util.timeOfFrame(1)));
+  const all = frameTimesAround(clips, nearestTime);
+  return all.find(standsStill) ?? all.find(hasComputablePosition) ?? nearestTime;
 }
 
-/** The place at which the user has started something that takes time, such as the import of dropped files. */
+/**
+ * The composition and the playhead's time at which the user has started something that takes a while, such as the
+ * import of dropped files. The user may open another composition before it ends.
+ */
 export interface Here {
   readonly compId: string;
   readonly time: number;
-  /** Whether the same project is still open and contains the composition. */
+  /** Whether the project is still open and still contains the composition. */
   exists(): boolean;
   /**
-   * Runs `work` as one undo step, as if the composition were still open and the playhead still at its old
-   * time. If the user has opened another composition, the selection there stays. It also stays while the user
-   * is typing: otherwise the text field would disappear, and the next letters would run shortcuts. Returns
-   * null if the place no longer exists.
+   * Runs `work` as one undo step, as if the composition were still open and the playhead still at its old time. If the
+   * user has opened another composition, the selection there stays. It also stays while the user is typing: otherwise
+   * the text field would disappear, and the next letters would run shortcuts. Returns null if the composition no longer
+   * exists.
    */
   edit<T>(label: string, work: () => T): T | null;
 }
 
-/** Runs `work` at another place than the present one. Afterwards, the user sees what was seen before. */
-function workAt<T>(compId: string, time: number, work: () => T): T {
+/**
+ * Runs `work` as if the composition `compId` were open and the playhead were at `time`. Afterwards, the composition
+ * that the user sees is open again.
+ */
+function runInComp<T>(compId: string, time: number, work: () => T): T {
   const { state, project } = App;
   const isOpen = project.openId === compId;
   try {
     return Inplace._run(compId, time, isOpen ? Inplace.st : null, work) as T;
   } finally {
-    // The work may have changed its composition. Whoever was told so has then turned to the other place.
+    // Events emitted by `work` have made panels show the composition `compId`. This event makes them show the open
+    // composition again.
     if (!isOpen || !state.playing) App.emit("comp:changed");
   }
 }
@@ -124,11 +136,12 @@ export function here(): Here {
   const { mark, openId: compId } = App.project;
   const { time } = App.state;
   const exists = () => App.project.mark === mark && App.project.comps.has(compId);
-  const run = <T>(label: string, work: () => T): T => {
+  const runThere = <T>(label: string, work: () => T): T => {
     const isOpen = App.project.openId === compId;
     if (isOpen && App.state.time === time) return work();
-    // An edit has works at its end, such as the rules for rows. They apply to the composition that is open then.
-    return workAt(compId, time, isOpen ? work : () => App.edit(label, work));
+    // At the end of each edit, rules such as "clips of a row don't overlap" are applied to the open composition. So the
+    // edit must end while the changed composition counts as open.
+    return runInComp(compId, time, isOpen ? work : () => App.edit(label, work));
   };
   return {
     compId,
@@ -137,7 +150,7 @@ export function here(): Here {
     edit(label, work) {
       if (!exists()) return null;
       const keepsSelection = App.project.openId !== compId || isTypingNow();
-      const edit = () => run(label, work);
+      const edit = () => runThere(label, work);
       return App.edit(label, () => (keepsSelection ? App.keepSelection(edit) : edit()));
     },
   };

@@ -18,20 +18,20 @@ export function usersOf(kind: RefKind, id: string): Layer[] {
 }
 
 /**
- * Returns a function that tells whether a layer may be visible in the picture. A hidden layer may be, if another one
- * shows it: as its matte, or as its drawing hand. The layer that is named stands for its whole timeline row and for all
- * parts of a cut clip.
+ * Returns a function that tells whether a layer may be visible in the picture. A hidden layer may be visible because
+ * another layer uses it, for example as its matte or as its drawing hand. If a layer is used in this way, all clips of
+ * its timeline row and all parts of the same cut clip count as visible.
  */
 export function findShowable(layers: readonly Layer[]): (layer: Layer) => boolean {
-  let shown: Set<string | undefined> | null = null;
-  const findShown = () => {
+  let usedIds: Set<string | undefined> | null = null;
+  const findUsedIds = () => {
     const ids = namedByAny(layers, "layer");
-    const named = layers.filter(({ id }) => ids.has(id));
-    return new Set(named.flatMap(({ id, row, pieceOf }) => [id, row, pieceOf]).filter(Boolean));
+    const usedLayers = layers.filter(({ id }) => ids.has(id));
+    return new Set(usedLayers.flatMap(({ id, row, pieceOf }) => [id, row, pieceOf]).filter(Boolean));
   };
   return ({ visible, id, row, pieceOf }) => {
     if (visible) return true;
-    shown ??= findShown();
-    return [id, row, pieceOf].some((one) => shown!.has(one));
+    usedIds ??= findUsedIds();
+    return [id, row, pieceOf].some((one) => usedIds!.has(one));
   };
 }

@@ -17,7 +17,10 @@ type Settings = Pick<
 const FPS = [24, 25, 30, 60];
 const NO_PRESET = ["", "— Chọn kích thước nhanh —"] as const;
 
-/** Settings that change together with another one. A duration that the user has set isn't adapted to the layers. */
+/**
+ * Settings that change when the user changes another one. For example, `autoFit` adapts the duration to the layers, and
+ * is turned off when the user sets a duration.
+ */
 const CONSEQUENCES: Partial<Record<keyof Settings, Partial<Settings>>> = {
   width: { ownSize: true },
   height: { ownSize: true },
@@ -26,7 +29,7 @@ const CONSEQUENCES: Partial<Record<keyof Settings, Partial<Settings>>> = {
 
 const sizeOf = ({ width, height }: SizePreset): string => `${width}x${height}`;
 
-function form(copy: Settings): HTMLElement {
+function settingsForm(copy: Settings): HTMLElement {
   const pixels = { type: "number", min: 16, max: 7680, step: 10, decimals: 0 };
   const presets = SIZE_PRESETS.map((preset) => [sizeOf(preset), preset.label] as const);
   const choose = (value: string) => {
@@ -123,7 +126,7 @@ UI.compDialog = () => {
   const dialog = UI.dialog({
     title: "Cài đặt bố cục",
     width: 420,
-    content: form(copy),
+    content: settingsForm(copy),
     buttons: [
       { label: "Hủy" },
       {

@@ -12,29 +12,30 @@ const isCovered = ({ target }: Event) => target instanceof Element && !!target.c
  * Imports files that are dropped anywhere in the window. Panels that handle dropped files themselves stop the event.
  */
 export function followFileDrops(root: HTMLElement): void {
-  const invite = (on: boolean) => root.classList.toggle("dropping", on);
-  // When the pointer is released, browsers go by the last movement that the page has answered. After a quick drag it led
-  // over something on the way, such as a button, and if that refused it, the drop is lost. So movements are accepted
-  // everywhere, also for media that are dragged inside the page. Dragged text is left to the browser.
-  const accept = (event: DragEvent) => {
+  const showDropHint = (on: boolean) => root.classList.toggle("dropping", on);
+  // While the user drags something, the browser asks the page again and again whether it can be dropped. After a quick
+  // drag, the last answer may come from an element that the pointer has only crossed. If this element refused, the
+  // browser would cancel the drop. So accept drops everywhere, also of media that are dragged inside the page. Dragged
+  // text is left to the browser.
+  const acceptDrop = (event: DragEvent) => {
     if (carriesFiles(event) || !event.dataTransfer?.types.includes("text/plain")) event.preventDefault();
   };
-  window.addEventListener("dragenter", accept, { capture: true });
-  window.addEventListener("dragover", accept, { capture: true });
+  window.addEventListener("dragenter", acceptDrop, { capture: true });
+  window.addEventListener("dragover", acceptDrop, { capture: true });
   window.addEventListener("dragover", (event) => {
     if (!carriesFiles(event)) return;
-    const refused = isCovered(event);
-    if (refused) event.dataTransfer!.dropEffect = "none";
-    invite(!refused);
+    const isRefused = isCovered(event);
+    if (isRefused) event.dataTransfer!.dropEffect = "none";
+    showDropHint(!isRefused);
   });
   window.addEventListener("dragleave", (event) => {
-    if (!event.relatedTarget) invite(false);
+    if (!event.relatedTarget) showDropHint(false);
   });
   // Browsers don't always report that files were dropped outside the window. While files are dragged there are no
   // pointer events, so any pointer event means that the drag has ended.
-  firstInput.add({ id: "file-drop", events: ["pointermove"], see: () => invite(false) });
+  firstInput.add({ id: "file-drop", events: ["pointermove"], see: () => showDropHint(false) });
   window.addEventListener("drop", (event) => {
-    invite(false);
+    showDropHint(false);
     if (!carriesFiles(event)) return;
     event.preventDefault();
     if (isCovered(event)) return;

@@ -32,7 +32,8 @@ leaveSteps.add({
   },
 });
 
-// Files that are being imported, for example, aren't part of the project yet, so the project doesn't count as changed.
+// Asks the user before the page is closed during a job such as an import. Imported files become part of the project
+// only at the end, so the project doesn't count as changed yet.
 leaveSteps.add({
   id: "job",
   order: -5,

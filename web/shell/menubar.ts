@@ -18,16 +18,16 @@ import { updateTitle } from "./title";
 function menuItem(def: MenuItemDef): PopupMenuItem {
   const { command, label, shortcut, run, submenu, checked, enabled } = def;
   if (!command) return { label, shortcut, run, submenu, checked, enabled };
-  const own = Object.entries({ label, submenu, checked, enabled }).filter(([, value]) => value);
-  return UI.commandItem(command, Object.fromEntries(own));
+  const changes = Object.entries({ label, submenu, checked, enabled }).filter(([, value]) => value);
+  return UI.commandItem(command, Object.fromEntries(changes));
 }
 
-const several = (places: NonNullable<CommandDef["menu"]>): places is readonly MenuPlace[] =>
+const hasSeveralPlaces = (places: NonNullable<CommandDef["menu"]>): places is readonly MenuPlace[] =>
   typeof places[0] !== "string";
 
 /** Returns the menubar entries of a command, one for each of its places. */
 function placed({ id, menu = [] }: CommandDef): MenuItemDef[] {
-  const places = several(menu) ? menu : [menu];
+  const places = hasSeveralPlaces(menu) ? menu : [menu];
   return places.map(([menu, order, line]) => ({
     id,
     menu,

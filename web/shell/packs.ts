@@ -113,7 +113,7 @@ export class Packs {
   }
 
   /** Makes the ids of a pack's items unique by adding numbers to repeated ids. */
-  toldApart<T extends { id: string }>(pieces: readonly T[]): T[] {
+  withUniqueIds<T extends { id: string }>(pieces: readonly T[]): T[] {
     const taken = new Set<string>();
     return pieces.map((piece) => {
       let { id } = piece;
@@ -125,19 +125,19 @@ export class Packs {
 
   /**
    * Returns the id under which an imported pack is stored. Packs get their ids from their names, so packs of two people
-   * may have the same one. If the stored pack has nothing in common with the imported one, the imported one gets an id
-   * of its own; otherwise it is another version of the stored pack, and replaces it.
+   * may have equal ids. If the stored pack with this id has no motion or effect in common with the imported one, the
+   * imported pack gets another id. Otherwise it is another version of the stored pack, and replaces it.
    *
    * `pieces` are the motions or effects of the imported pack, `stored` those of all stored packs.
    */
   idToStore(packId: string, pieces: readonly Piece[], stored: readonly Piece[]): string {
-    const ownIds = new Set(pieces.map(idInPack));
-    const isVersion = (id: string) =>
-      stored.some((piece) => piece.packId === id && ownIds.has(idInPack(piece)));
-    const present = new Set(stored.map((piece) => piece.packId));
-    // No name of a pack leads to an id with "~".
-    const ids = [packId, ...Array.from(present, (_, i) => `${packId}~${i + 2}`)];
-    return ids.find(isVersion) ?? ids.find((id) => !present.has(id))!;
+    const importedIds = new Set(pieces.map(idInPack));
+    const hasOtherVersion = (id: string) =>
+      stored.some((piece) => piece.packId === id && importedIds.has(idInPack(piece)));
+    const storedPackIds = new Set(stored.map((piece) => piece.packId));
+    // Ids that are made from pack names never contain "~".
+    const ids = [packId, ...Array.from(storedPackIds, (_, i) => `${packId}~${i + 2}`)];
+    return ids.find(hasOtherVersion) ?? ids.find((id) => !storedPackIds.has(id))!;
   }
 
   newHead({ packName, packId, author = "", description = "" }: PackChoice, missingName: string): PackHead {

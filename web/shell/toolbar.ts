@@ -106,6 +106,6 @@ export function updateToolbar(): void {
 export function followRegistry({ kind, id }: { kind: string; id: string }): void {
   const command = kind === "command" ? commands.get(id) : undefined;
   const shown = bar?.querySelector(`[data-cmd="${CSS.escape(id)}"]`);
-  const elsewhere = command && command.toolbar !== "main" && !id.startsWith("tool.") && !shown;
-  if (kind === "tool" || (kind === "command" && !elsewhere)) renderToolbar();
+  const isUnaffected = command && command.toolbar !== "main" && !id.startsWith("tool.") && !shown;
+  if (kind === "tool" || (kind === "command" && !isUnaffected)) renderToolbar();
 }

@@ -7,18 +7,18 @@ function edit(targets: Layer[], prop: string, change: () => void): void {
   App.edit(`Keyframe ${Anim.PROPS[prop]?.label ?? "ghim"}${count}`, change, { change: { source: "prop" } });
 }
 
-function now(layer: Layer, prop: string): PropValue | undefined {
+function valueNow(layer: Layer, prop: string): PropValue | undefined {
   return Anim.valueRaw(layer, prop, App.state.time);
 }
 
-function keyNow(layer: Layer, prop: string): void {
-  const value = now(layer, prop);
+function setKeyNow(layer: Layer, prop: string): void {
+  const value = valueNow(layer, prop);
   if (value !== undefined) Anim.setKey(layer, prop, App.state.time, value);
 }
 
 function freeze(layer: Layer, prop: string): void {
   if (!Anim.hasKeys(layer, prop)) return;
-  const value = now(layer, prop);
+  const value = valueNow(layer, prop);
   layer.keys[prop] = [];
   if (value !== undefined) Anim.setStatic(layer, prop, value);
 }
@@ -38,7 +38,7 @@ export const edits = {
     const targets = Anim.targetsFor(layerId, prop);
     const clicked = targets.find((layer) => layer.id === layerId);
     if (!clicked) return;
-    const change = Anim.hasKeys(clicked, prop) ? freeze : keyNow;
+    const change = Anim.hasKeys(clicked, prop) ? freeze : setKeyNow;
     edit(targets, prop, () => {
       for (const layer of targets) change(layer, prop);
     });
@@ -48,12 +48,12 @@ export const edits = {
     const targets = Anim.targetsFor(layerId, prop);
     const clicked = targets.find((layer) => layer.id === layerId);
     if (!clicked) return;
-    const here = (layer: Layer) => Anim.keyAt(layer, prop, App.state.time);
-    const removes = Boolean(here(clicked));
+    const keyAtPlayhead = (layer: Layer) => Anim.keyAt(layer, prop, App.state.time);
+    const removes = Boolean(keyAtPlayhead(clicked));
     edit(targets, prop, () => {
       for (const layer of targets) {
-        const key = here(layer);
-        if (!removes && !key) keyNow(layer, prop);
+        const key = keyAtPlayhead(layer);
+        if (!removes && !key) setKeyNow(layer, prop);
         else if (removes && key && layer.keys[prop]!.length > 1) Anim.removeKey(layer, prop, key.id);
       }
     });

@@ -21,19 +21,19 @@ export function neededKeyframes(
 ): number[] {
   const all = values.map((_, i) => i);
   if (!(tolerance > 0) || values.length < 3) return all;
-  const kept = new Set([0, values.length - 1]);
+  const keptIndices = new Set([0, values.length - 1]);
   const ranges: [number, number][] = [[0, values.length - 1]];
   for (const [a, b] of ranges) {
     let [farthest, distance] = [-1, tolerance];
     for (let i = a + 1; i < b; i++) {
       const u = (times[i]! - times[a]!) / Math.max(MIN_DURATION, times[b]! - times[a]!);
       const [x, y] = interpolate(values[a]!, values[b]!, u);
-      const away = Math.hypot(values[i]![0] - x, values[i]![1] - y);
-      if (away > distance) [farthest, distance] = [i, away];
+      const difference = Math.hypot(values[i]![0] - x, values[i]![1] - y);
+      if (difference > distance) [farthest, distance] = [i, difference];
     }
     if (farthest < 0) continue;
-    kept.add(farthest);
+    keptIndices.add(farthest);
     ranges.push([a, farthest], [farthest, b]);
   }
-  return all.filter((i) => kept.has(i));
+  return all.filter((i) => keptIndices.has(i));
 }

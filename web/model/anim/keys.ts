@@ -7,13 +7,16 @@ import { newId } from "../refs";
 import { Anim, type AnimApi } from "./api";
 import { moveKeys, withTimesBefore } from "./moving";
 
-/** The drag that changes a volume during playback, and the time at which it writes its keyframes. */
+/**
+ * The last drag that has changed a volume during playback, identified by its number, and the time of the keyframe that
+ * it sets.
+ */
 let volumeDrag = { number: 0, t: 0 };
 
 /**
- * Returns the time at which a keyframe must be written that is meant for `t`. During playback, each step of a drag
- * would leave a keyframe of its own. So playback pauses at the keyframe. Only while a volume is dragged, the sound goes
- * on, and the keyframe stays where the drag began.
+ * Returns the time of the keyframe to set when the user changes a property at time `t`. During playback, each step of a
+ * drag would set another keyframe, so this function pauses the playback. Volumes are an exception: the sound goes on
+ * while the user drags, and all steps change the keyframe at which the drag began.
  */
 export function keyTime(prop: string, t: number): number {
   const number = dragNumber();
@@ -56,19 +59,19 @@ export const keys = {
   },
 
   keyAt(layer: Layer, prop: string, t: number, eps?: number): Keyframe | null {
-    const reach = eps ?? util.timeOfFrame(0.5);
-    return layer.keys?.[prop]?.find((key) => Math.abs(key.t - t) <= reach) ?? null;
+    const tolerance = eps ?? util.timeOfFrame(0.5);
+    return layer.keys?.[prop]?.find((key) => Math.abs(key.t - t) <= tolerance) ?? null;
   },
 
   setKey(layer: Layer, prop: string, t: number, v: PropValue): Keyframe {
     // Keyframes are placed on whole frames. Between two frames, a keyframe would take effect late, and move when the
     // file is opened again.
     const time = util.snapTime(t);
-    const here = Anim.keyAt(layer, prop, time);
-    if (here) {
+    const existing = Anim.keyAt(layer, prop, time);
+    if (existing) {
       // The existing keyframe may have been between two frames.
-      Object.assign(here, { t: time, v: Anim._copy(v) });
-      return here;
+      Object.assign(existing, { t: time, v: Anim._copy(v) });
+      return existing;
     }
     const key: Keyframe = { id: newId("k"), t: time, v: Anim._copy(v), smooth: true };
     layer.keys ??= {};

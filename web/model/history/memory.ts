@@ -33,5 +33,5 @@ memoryHolders.add({
   id: "history",
   kind: "history",
   bytes: totalBytes,
-  free: (hard) => void (hard && History.trim(MIN_KEPT_STEPS)),
+  free: (isUrgent) => void (isUrgent && History.trim(MIN_KEPT_STEPS)),
 });

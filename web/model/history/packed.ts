@@ -28,16 +28,16 @@ const runBuffer = new Int32Array(TILE_SIZE * TILE_SIZE);
  */
 export function packPixels(words: Int32Array): PackedPixels | null {
   const { length } = words;
-  let used = 0;
+  let usedWords = 0;
   for (let i = 0; i < length; ) {
-    const from = i;
-    const word = words[from]!;
+    const runStart = i;
+    const word = words[runStart]!;
     while (i < length && words[i] === word) i++;
-    if (used + 2 >= length) return { words: words.slice(), runs: false };
-    runBuffer[used++] = i - from;
-    runBuffer[used++] = word;
+    if (usedWords + 2 >= length) return { words: words.slice(), runs: false };
+    runBuffer[usedWords++] = i - runStart;
+    runBuffer[usedWords++] = word;
   }
-  return used === 2 && !runBuffer[1] ? null : { words: runBuffer.slice(0, used), runs: true };
+  return usedWords === 2 && !runBuffer[1] ? null : { words: runBuffer.slice(0, usedWords), runs: true };
 }
 
 export function unpack(held: PackedPixels | null, into: Int32Array): void {

@@ -103,11 +103,11 @@ class Change {
     for (const tile of this.#tiles) {
       const [x, y] = [left + this.#x + tile.x, top + this.#y + tile.y];
       const image = read(pen.canvas, x, y, tile.w, tile.h);
-      const now = packPixels(wordsOf(image));
+      const replacedPixels = packPixels(wordsOf(image));
       unpack(tile.held, wordsOf(image));
       pen.putImageData(image, x, y);
       discard(image);
-      tile.held = now;
+      tile.held = replacedPixels;
     }
   }
 }

@@ -27,7 +27,7 @@ function removedBytes(before: ProjectSnapshot, after: ProjectSnapshot): number {
   return [...removed.values()].reduce((sum, bytes) => sum + bytes, 0);
 }
 
-let pushed = 0;
+let lastNumber = 0;
 
 const bytesOf = (steps: readonly HistoryEntry[]): number =>
   steps.reduce((sum, step) => sum + (step._bytes ?? 0), 0);
@@ -140,7 +140,7 @@ export const steps = {
 
   push(entry: HistoryEntry): HistoryEntry {
     entry.time = performance.now();
-    entry.number = ++pushed;
+    entry.number = ++lastNumber;
     History.undoStack.push(entry);
     forgetOld();
     History.redoStack = [];
@@ -154,7 +154,10 @@ export const steps = {
     runNewest("undo", "Hoàn tác: ");
   },
 
-  /** Does nothing during an edit: the edit is based on the current state, and will delete the redo steps. */
+  /**
+   * Does nothing while an edit is open, because this edit is based on the present state of the document and will delete
+   * the redo steps when it ends.
+   */
   redo(): void {
     if (!isEditing()) runNewest("redo", "Làm lại: ");
   },

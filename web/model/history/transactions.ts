@@ -95,7 +95,7 @@ function runWhole<T>(fn: () => T): T {
 
 class Transaction implements HistoryTx {
   /** The newest undo step when the transaction began. */
-  readonly #top = History.undoStack.at(-1);
+  readonly #newestStepBefore = History.undoStack.at(-1);
   readonly #redo = History.redoStack;
   readonly #before: ProjectSnapshot = Project.snapshot();
   readonly #startResults: ReadonlyMap<string, unknown> = startCommitWorks();
@@ -113,7 +113,7 @@ class Transaction implements HistoryTx {
     try {
       finishCommitWorks(this.#startResults);
       const after = Project.snapshot();
-      const chained = this.#takeOver();
+      const chained = this.#removeInnerSteps();
       if (after.equals(this.#before) && !chained.length) return false;
       const top = History.undoStack.at(-1);
       if (extendsStep(top, coalesce)) {
@@ -139,10 +139,10 @@ class Transaction implements HistoryTx {
    * Removes the undo steps of inner edits, because the step of this transaction includes their changes. Steps that
    * restore only pixels stay.
    */
-  #takeOver(): StepActions[] {
-    const inside = (step: HistoryEntry) =>
-      (step.number ?? 0) > (this.#top?.number ?? 0) && isDocumentStep(step);
-    const inner = History.undoStack.filter(inside);
+  #removeInnerSteps(): StepActions[] {
+    const isInner = (step: HistoryEntry) =>
+      (step.number ?? 0) > (this.#newestStepBefore?.number ?? 0) && isDocumentStep(step);
+    const inner = History.undoStack.filter(isInner);
     if (!inner.length) return [];
     History.undoStack = History.undoStack.filter((step) => !inner.includes(step));
     App.emit("history:changed");
@@ -157,7 +157,7 @@ class Transaction implements HistoryTx {
 
   takeBack = (): void => {
     if (!openTransactions.delete(this)) return;
-    History.takeBack(this.#top);
+    History.takeBack(this.#newestStepBefore);
     if (!Project.snapshot().equals(this.#before)) Project.restore(this.#before);
     if (History.redoStack === this.#redo) return;
     History.redoStack = this.#redo;
@@ -170,7 +170,7 @@ class Transaction implements HistoryTx {
    * also undo that step.
    */
   interrupt(): void {
-    if (History.undoStack.at(-1) === this.#top) this.commit();
+    if (History.undoStack.at(-1) === this.#newestStepBefore) this.commit();
     else this.cancel();
   }
 }
@@ -188,18 +188,19 @@ function orTakeBack<T>(transaction: HistoryTx, work: () => T): T {
 }
 
 /**
- * The edit of the running drag of a number or a slider, and what to report about it; null if nothing was changed yet.
- * The drag ends it, because rules such as those for rows must not act on values that the drag only passes through.
+ * The edit to which all steps of the current drag of a number or slider belong, and the options for its commit; null if
+ * the drag has changed nothing yet. The commit follows at the end of the drag: rules such as "clips of a row don't
+ * overlap" must not act on values that are only passed through.
  */
-let dragged: { transaction: HistoryTx; options: EditOptions } | null = null;
+let dragEdit: { transaction: HistoryTx; options: EditOptions } | null = null;
 let isDragStep = false;
 
 /** Runs one step of a drag. All steps of a drag belong to the same transaction. */
 function runDragStep<T>(label: string, fn: () => T, options: EditOptions): T {
   return withSingleEvent(() => {
-    const isOpen = dragged && openTransactions.has(dragged.transaction as Transaction);
-    const transaction = isOpen ? dragged!.transaction : History.begin(label);
-    dragged = { transaction, options: { change: options.change } };
+    const isOpen = dragEdit && openTransactions.has(dragEdit.transaction as Transaction);
+    const transaction = isOpen ? dragEdit!.transaction : History.begin(label);
+    dragEdit = { transaction, options: { change: options.change } };
     isDragStep = true;
     try {
       return orTakeBack(transaction, () => runInsideDragStep(fn, options));
@@ -209,7 +210,7 @@ function runDragStep<T>(label: string, fn: () => T, options: EditOptions): T {
   });
 }
 
-/** An edit inside a step of a drag belongs to the edit of the drag. */
+/** Runs an edit that was started during a step of a drag. The edit becomes a part of the drag's undo step. */
 function runInsideDragStep<T>(fn: () => T, { change = { structure: true } }: EditOptions = {}): T {
   const result = fn();
   History.announce(change);
@@ -217,8 +218,8 @@ function runInsideDragStep<T>(fn: () => T, { change = { structure: true } }: Edi
 }
 
 App.on("drag:ended", ({ cancelled }) => {
-  const ended = dragged;
-  dragged = null;
+  const ended = dragEdit;
+  dragEdit = null;
   if (cancelled) ended?.transaction.takeBack();
   else if (ended) orTakeBack(ended.transaction, () => ended.transaction.commit(ended.options));
 });

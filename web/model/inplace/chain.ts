@@ -18,9 +18,9 @@ export const layersOf = (links: readonly InplaceLink[]): Layer[] => links.map(({
 
 /** Returns the transform from the composition that the layer shows to the composition that contains the layer. */
 function toOuterComp({ layer, compId }: InplaceLink, t: number): Matrix {
-  const holder = Project.getCompData(compId) as CompData;
+  const outerData = Project.getCompData(compId) as CompData;
   const { width, height } = (Project.getCompData(hostedComp(layer)) as CompData).comp;
-  const cur = compId === App.project.openId ? null : holder;
+  const cur = compId === App.project.openId ? null : outerData;
   const world = App.Renderer.within({ cur }, () => App.Renderer.worldMatrix(layer, t));
   return mulMat(world, [1, 0, 0, 1, -width / 2, -height / 2]);
 }

@@ -29,8 +29,8 @@ function openAt(compId: string, time: number, selection: readonly string[]): voi
 }
 
 /**
- * Converts a time in the outer composition to a time in the nested one, at which the nested one is really shown: the
- * layers that lead to it may begin later or be over.
+ * Converts a time in the outer composition to a time in the nested one. If one of the layers in `links`, which lead to
+ * the nested composition, isn't visible at this time, the nearest time at which it is visible is used.
  */
 const shownTimeInside = (links: readonly InplaceLink[], time: number): number =>
   links.reduce(

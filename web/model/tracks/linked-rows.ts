@@ -31,13 +31,13 @@ function linksOf(row: string | undefined, comp: Composition, layers: Layer[]): L
   };
 }
 
-/** Returns the id of a new row for clips of the row `from`, with the same parent and matte. */
+/** Returns the id of a new row for clips of the row `sourceRow`, with the same parent and matte. */
 export function newRowLike(
-  from: string | undefined,
+  sourceRow: string | undefined,
   comp: Composition = App.project.comp,
   layers: Layer[] = App.project.layers,
 ): string {
-  const { parent, matte } = linksOf(from, comp, layers);
+  const { parent, matte } = linksOf(sourceRow, comp, layers);
   const row = Tracks.newRowId(comp);
   if (parent) Tracks._setMeta(row, "parent", parent, comp);
   if (matte) Tracks._setMeta(row, "matte", matte, comp);
@@ -45,20 +45,20 @@ export function newRowLike(
 }
 
 /**
- * Called after clips were copied whose timeline row has a parent or matte: the row `row`. Returns the row that
- * becomes the parent or matte of the copies; undefined if there is none.
+ * Called after clips were copied from a timeline row whose parent or matte is the row `row`. Returns the row that
+ * becomes the parent or matte of the copies: `row` itself, or a row to which all copies of its clips are moved. Returns
+ * undefined if neither exists.
  *
- * `before`: the ids of the clips that `row` contained. `copies`: the copies of these clips. If all of them were copied, the row
- * of the copies is returned.
+ * `clipIdsBefore`: ids of the clips that `row` contained before. `copies`: copies of these clips.
  */
 function linkedRowForCopies(
   row: string,
-  before: readonly string[],
+  clipIdsBefore: readonly string[],
   copies: readonly Layer[],
   isHome: boolean,
 ): string | undefined {
-  const isIntact = isHome && before.every((id) => App.getLayer(id)?.row === row);
-  if (!copies.length || (isIntact && copies.length < before.length))
+  const isUnchanged = isHome && clipIdsBefore.every((id) => App.getLayer(id)?.row === row);
+  if (!copies.length || (isUnchanged && copies.length < clipIdsBefore.length))
     return isHome && Tracks.rowById(row) ? row : undefined;
   for (const copy of copies) copy.row = copies[0]!.row;
   return copies[0]!.row;
@@ -99,7 +99,7 @@ export interface CopiedRowsOptions {
 export type RowLinker = (copies: readonly (Layer | undefined)[], options: CopiedRowsOptions) => void;
 
 /** Returns the links of the given rows, and the ids of the clips in each row to which they are linked. */
-function linksNow(from: readonly (string | undefined)[]) {
+function currentLinks(from: readonly (string | undefined)[]) {
   const { comp, layers: all } = App.project;
   const links = from.map((row) => linksOf(row, comp, all));
   const linked = links
@@ -117,7 +117,7 @@ function linksNow(from: readonly (string | undefined)[]) {
  */
 export function rememberRowLinks(layers: readonly Layer[]): RowLinker {
   const from = layers.map(({ row }) => row);
-  const { links, clipsBefore } = linksNow(from);
+  const { links, clipsBefore } = currentLinks(from);
   return (copies, { isHome, isShifted }) => {
     const copiesFrom = (row: string) =>
       copies.filter((copy, i): copy is Layer => from[i] === row && copy !== undefined);

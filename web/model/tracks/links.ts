@@ -43,10 +43,10 @@ function joinParent(clip: Layer, parent: Layer, meta: RowMeta, comp: Composition
   }
 }
 
-function dropDead(id: string, meta: RowMeta, alive: ReadonlySet<string | undefined>): boolean {
-  const dead = (row: string | undefined) => !row || row === id || !alive.has(row);
-  const parent = meta.parent !== undefined && dead(meta.parent);
-  const matte = meta.matte !== undefined && dead(meta.matte?.row);
+function dropUnusableLinks(id: string, meta: RowMeta, usedRows: ReadonlySet<string | undefined>): boolean {
+  const isUnusable = (row: string | undefined) => !row || row === id || !usedRows.has(row);
+  const parent = meta.parent !== undefined && isUnusable(meta.parent);
+  const matte = meta.matte !== undefined && isUnusable(meta.matte?.row);
   if (parent) delete meta.parent;
   if (matte) delete meta.matte;
   return parent || matte;
@@ -136,18 +136,18 @@ export const links = {
 
   applyRowLinks(layers: Layer[], comp: Composition): boolean {
     if (!comp.rows) return false;
-    const push = new RowLinkUpdate(layers, comp);
+    const update = new RowLinkUpdate(layers, comp);
     const alive = rowsInUse(layers, comp);
     for (const [id, meta] of Object.entries(comp.rows)) {
-      if (dropDead(id, meta, alive)) push.changed = true;
+      if (dropUnusableLinks(id, meta, alive)) update.changed = true;
       if (!meta.parent && !meta.matte) continue;
       for (const clip of layers) {
         if (clip.row !== id) continue;
-        push.parent(clip, meta);
-        push.matte(clip, meta);
+        update.parent(clip, meta);
+        update.matte(clip, meta);
       }
     }
-    return deleteUnusedMeta(comp, alive) || push.changed;
+    return deleteUnusedMeta(comp, alive) || update.changed;
   },
 
   setRowParent(rowId: string, parent: Layer | null, compensate?: boolean): boolean {

@@ -24,9 +24,9 @@ function raiseCounter(layers: readonly Layer[], comp: Composition): void {
 }
 
 function rowsForAll(layers: readonly Layer[], comp: Composition): boolean {
-  const without = layers.filter((layer) => !layer.row);
-  for (const layer of without) layer.row = Tracks.newRowId(comp);
-  return without.length > 0;
+  const layersWithoutRow = layers.filter((layer) => !layer.row);
+  for (const layer of layersWithoutRow) layer.row = Tracks.newRowId(comp);
+  return layersWithoutRow.length > 0;
 }
 
 function oneKindPerRow(layers: Layer[], comp: Composition): boolean {
@@ -35,9 +35,9 @@ function oneKindPerRow(layers: Layer[], comp: Composition): boolean {
   for (const layer of layers) {
     const kind = Tracks.kindOf(layer);
     const row = layer.row!;
-    const settled = kinds.get(row) ?? kind;
-    kinds.set(row, settled);
-    if (settled === kind) continue;
+    const rowKind = kinds.get(row) ?? kind;
+    kinds.set(row, rowKind);
+    if (rowKind === kind) continue;
     layer.row = newRowLike(row, comp, layers);
     changed = true;
   }

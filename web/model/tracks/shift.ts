@@ -9,14 +9,14 @@ import { Tracks } from "./api";
 declare module "../../core/defs" {
   interface LayerTypeDef {
     /**
-     * For layers whose content must stay in step with another clip, such as the loudness of a sound with this sound.
-     * Returns any part of the other clip.
+     * Returns the clip with which the content of this layer must stay in step, or any part of it if it was cut; null if
+     * there is none. For example, a layer that contains the loudness of a sound must stay in step with this sound.
      */
     inStepWith?(layer: Layer): Layer | null;
     /**
-     * For the same layers. Called if time is removed from the other clip: before `at`, or after it if `isAfter` is set. The
-     * returned function removes these seconds from the content. A negative number inserts time, and 0 restores the original
-     * content.
+     * Only for layer types with `inStepWith`. Called when an edit removes time from the other clip: before `at`, or
+     * after `at` if `isAfter` is set. The returned function removes this number of seconds from the layer's content. A
+     * negative number inserts time, and 0 restores the original content.
      */
     removeTime?(layer: Layer, at: number, isAfter: boolean): (seconds: number) => void;
   }
@@ -144,31 +144,31 @@ function shiftKeysAfter({ layer, props }: ClipWithMovedKeys, at: number, delta: 
  */
 export function shiftFrom(at: number, options: ShiftOptions): Shift {
   const { rowId, allRows = false, exclude = [], withLocked = false, shortened } = options;
-  const edited = new Set(exclude);
+  const excludedIds = new Set(exclude);
   const free = Tracks.rows().filter(({ clips }) => withLocked || !clips.some(({ locked }) => locked));
   const rows = free
     .filter(({ id }) => allRows || id === rowId)
-    .map(({ id, clips }) => ({ id, clips: clips.filter((clip) => !edited.has(clip.id)) }));
+    .map(({ id, clips }) => ({ id, clips: clips.filter((clip) => !excludedIds.has(clip.id)) }));
   const clips = rows.flatMap((row) => row.clips);
   const moving = new Set(clips.filter(({ start }) => start >= at - Tracks.EPS));
   const lastsLonger = (clip: Layer) => !moving.has(clip) && clip.start + clip.dur > at + Tracks.EPS;
 
   const movers = Array.from(moving, moverOf);
-  const across = allRows ? clips.filter(lastsLonger) : [];
-  const spanners = across.map((clip) => dividedKeysOf(clip, at)).filter((one) => one !== null);
+  const clipsAcross = allRows ? clips.filter(lastsLonger) : [];
+  const spanners = clipsAcross.map((clip) => dividedKeysOf(clip, at)).filter((one) => one !== null);
   const contents = new Map<Layer, (seconds: number) => void>();
   for (const clip of allRows ? clips.filter((one) => !moving.has(one)) : []) {
     const leader = stepLeader(clip);
     const pieces = leader ? piecesOf(leader) : [];
     const isShortened = pieces.some(({ id }) => id === shortened?.id);
     const removedAt = isShortened ? shortened!.start : at;
-    // A sound that wasn't cut at this place keeps its time, and so does its loudness.
+    // Only a sound that is cut at this place moves, so only then must its loudness move too.
     const isCut = isShortened || pieces.some((piece) => moving.has(piece));
     if (isCut && clip.start + clip.dur > removedAt + Tracks.EPS)
       contents.set(clip, App.layerType(clip)!.removeTime!(clip, removedAt, isShortened));
   }
   const limits = rows.map((row) => ({ id: row.id, least: minShiftOf(row.clips, moving, contents) }));
-  const limit = limits.reduce((most, one) => (one.least > most.least ? one : most), {
+  const limit = limits.reduce((highest, one) => (one.least > highest.least ? one : highest), {
     id: null as string | null,
     least: UNLIMITED_SHIFT_SECONDS,
   });

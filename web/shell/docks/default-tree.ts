@@ -9,11 +9,11 @@ const TIMELINE_HEIGHT_PX = 330;
 /** Height of the menubar and the toolbar together, in pixels. */
 const BARS_HEIGHT_PX = 60;
 /**
- * Window height in pixels below which the viewer gets the fixed share `PICTURE_SHARE` of the height. Otherwise the
- * timeline would take up half of a low window.
+ * In windows lower than this, the viewer gets a fixed share of the height (`VIEWER_HEIGHT_SHARE`). Otherwise the
+ * timeline would take up half of the window.
  */
-const TALL_WINDOW_PX = 900;
-const PICTURE_SHARE = 0.6;
+const MIN_TALL_WINDOW_PX = 900;
+const VIEWER_HEIGHT_SHARE = 0.6;
 
 /**
  * Returns the default arrangement of the panels for a window of this size. The size of each panel (`weight`) is given
@@ -32,18 +32,19 @@ export function defaultTree(
     const tabs = placed.filter((panel) => slotOf(panel.slot) === slot).map((panel) => panel.id);
     return newGroup(tabs, slot, weight);
   };
-  const whole = height - BARS_HEIGHT_PX;
-  const low = height < TALL_WINDOW_PX ? whole * (1 - PICTURE_SHARE) : TIMELINE_HEIGHT_PX;
-  const upper = newSplit(
+  const usableHeight = height - BARS_HEIGHT_PX;
+  const timelineHeight =
+    height < MIN_TALL_WINDOW_PX ? usableHeight * (1 - VIEWER_HEIGHT_SHARE) : TIMELINE_HEIGHT_PX;
+  const upperPart = newSplit(
     "row",
     [group("left", LEFT_WIDTH_PX), group("center", width - SIDE_WIDTH_PX - LEFT_WIDTH_PX)],
-    whole - low,
+    usableHeight - timelineHeight,
   );
   return newSplit("row", [
-    newSplit("col", [upper, group("bottom", low)], width - SIDE_WIDTH_PX),
+    newSplit("col", [upperPart, group("bottom", timelineHeight)], width - SIDE_WIDTH_PX),
     newSplit(
       "col",
-      [group("right", whole - TIMELINE_HEIGHT_PX), group("right2", TIMELINE_HEIGHT_PX)],
+      [group("right", usableHeight - TIMELINE_HEIGHT_PX), group("right2", TIMELINE_HEIGHT_PX)],
       SIDE_WIDTH_PX,
     ),
   ]);
@@ -57,9 +58,9 @@ function pairNodes(a: DockNode, b: DockNode): [DockNode, DockNode][] | null {
   if (a.dir !== b.dir || a.kids.length !== b.kids.length) return null;
   const all: [DockNode, DockNode][] = [[a, b]];
   for (const [i, kid] of a.kids.entries()) {
-    const below = pairNodes(kid, b.kids[i]!);
-    if (!below) return null;
-    all.push(...below);
+    const pairsBelow = pairNodes(kid, b.kids[i]!);
+    if (!pairsBelow) return null;
+    all.push(...pairsBelow);
   }
   return all;
 }

@@ -99,8 +99,8 @@ function reveal(front: PanelRecord): void {
   const bar = front.tab?.parentElement;
   if (front.tab && bar) {
     const { offsetLeft, offsetWidth } = front.tab;
-    const least = offsetLeft + offsetWidth - bar.clientWidth;
-    bar.scrollLeft = Math.min(offsetLeft, Math.max(bar.scrollLeft, least));
+    const minScrollLeft = offsetLeft + offsetWidth - bar.clientWidth;
+    bar.scrollLeft = Math.min(offsetLeft, Math.max(bar.scrollLeft, minScrollLeft));
   }
   restoreScrolls(front);
 }

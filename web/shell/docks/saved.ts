@@ -36,26 +36,26 @@ export function readTree(saved: unknown, names: PanelNames): DockTree {
   return tree;
 }
 
-type Loose = Partial<Record<string, unknown>>;
+type UncheckedFields = Partial<Record<string, unknown>>;
 
-function weightOf(saved: Loose): number {
+function weightOf(saved: UncheckedFields): number {
   const weight = Number(saved["w"]);
   return weight > 0 && Number.isFinite(weight) ? weight : 1;
 }
 
-function tabsOf(saved: Loose): string[] {
+function tabsOf(saved: UncheckedFields): string[] {
   const tabs = saved["tabs"];
   return Array.isArray(tabs) ? [...new Set(tabs.filter((id) => typeof id === "string"))] : [];
 }
 
-function savedGroups(saved: unknown): Loose[] {
+function savedGroups(saved: unknown): UncheckedFields[] {
   if (!util.isRecord(saved)) return [];
   if (saved["t"] === "g") return [saved];
   return saved["t"] === "s" && Array.isArray(saved["kids"]) ? saved["kids"].flatMap(savedGroups) : [];
 }
 
 class Reader {
-  readonly #shares = new Map<Loose, string[]>();
+  readonly #panelsByGroup = new Map<UncheckedFields, string[]>();
 
   /**
    * Decides which tab group gets which panels, since a panel can't be in two groups.
@@ -68,14 +68,14 @@ class Reader {
     saved: unknown,
   ) {
     const groups = savedGroups(saved);
-    for (const group of groups) this.#shares.set(group, []);
-    const given = new Set<string>();
+    for (const group of groups) this.#panelsByGroup.set(group, []);
+    const assignedPanels = new Set<string>();
     for (const id of new Set(groups.flatMap(tabsOf))) {
-      const askers = groups.filter((group) => tabsOf(group).includes(id));
-      const panels = names.panelsOf(id).filter((panel) => !given.has(panel));
+      const groupsWithId = groups.filter((group) => tabsOf(group).includes(id));
+      const panels = names.panelsOf(id).filter((panel) => !assignedPanels.has(panel));
       panels.forEach((panel, i) => {
-        given.add(panel);
-        this.#shares.get(askers[i % askers.length]!)!.push(panel);
+        assignedPanels.add(panel);
+        this.#panelsByGroup.get(groupsWithId[i % groupsWithId.length]!)!.push(panel);
       });
     }
   }
@@ -88,12 +88,12 @@ class Reader {
     return kids.length === 0 ? null : newSplit(saved["dir"] === "col" ? "col" : "row", kids, weightOf(saved));
   }
 
-  #group(saved: Loose): DockNode {
-    const share = this.#shares.get(saved)!;
-    const pick = (id: string) => this.names.panelsOf(id).filter((panel) => share.includes(panel));
+  #group(saved: UncheckedFields): DockNode {
+    const groupPanels = this.#panelsByGroup.get(saved)!;
+    const panelsHere = (id: string) => this.names.panelsOf(id).filter((panel) => groupPanels.includes(panel));
     const slot = SLOTS.find((known) => known === saved["slot"]) ?? null;
-    const group = newGroup([...new Set(tabsOf(saved).flatMap(pick))], slot, weightOf(saved));
-    const active = typeof saved["active"] === "string" ? pick(saved["active"])[0] : undefined;
+    const group = newGroup([...new Set(tabsOf(saved).flatMap(panelsHere))], slot, weightOf(saved));
+    const active = typeof saved["active"] === "string" ? panelsHere(saved["active"])[0] : undefined;
     if (active) group.active = active;
     return group;
   }

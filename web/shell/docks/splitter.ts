@@ -18,16 +18,16 @@ export function dragSplitter(press: PointerEvent, splitter: HTMLElement): void {
 
   const side = split.dir === "row" ? "w" : "h";
   const pixels = ({ width, height }: DOMRect) => (side === "w" ? width : height);
-  const along = (event: PointerEvent) => (side === "w" ? event.clientX : event.clientY);
+  const positionOf = (event: PointerEvent) => (side === "w" ? event.clientX : event.clientY);
   const start = pixels(first.getBoundingClientRect());
   const total = start + pixels(second.getBoundingClientRect());
   const weight = firstNode.w + secondNode.w;
-  const least = minSize(firstNode)[side];
-  const most = Math.max(least, total - minSize(secondNode)[side]);
+  const minPixels = minSize(firstNode)[side];
+  const maxPixels = Math.max(minPixels, total - minSize(secondNode)[side]);
   const kids = split.kids.map((_, i) => splitter.parentElement!.children[2 * i] as HTMLElement);
 
   const before = [firstNode.w, secondNode.w] as const;
-  const put = (one: number, other: number) => {
+  const setWeights = (one: number, other: number) => {
     firstNode.w = one;
     secondNode.w = other;
     applyWeights(split, kids);
@@ -35,11 +35,11 @@ export function dragSplitter(press: PointerEvent, splitter: HTMLElement): void {
   splitter.classList.add("drag");
   followPointer(splitter, press, {
     move(event) {
-      const size = util.clamp(start + along(event) - along(press), least, most);
-      put((weight * size) / total, (weight * (total - size)) / total);
+      const size = util.clamp(start + positionOf(event) - positionOf(press), minPixels, maxPixels);
+      setWeights((weight * size) / total, (weight * (total - size)) / total);
     },
     end(how) {
-      if (how === "cancel") put(...before);
+      if (how === "cancel") setWeights(...before);
       splitter.classList.remove("drag");
       notifyResize();
       saveLayout();

@@ -24,6 +24,9 @@ export interface DockSplit {
 
 export type DockNode = DockGroup | DockSplit;
 
+/**
+ * Minimum width and height of a group of tabs, and width of the splitter between two parts of the layout, in pixels.
+ */
 const GMIN_W = 150;
 const GMIN_H = 90;
 const SPL = 5;
@@ -157,22 +160,22 @@ export class DockTree {
     this.root ??= newGroup();
     const dir = side === "left" || side === "right" ? "row" : "col";
     const first = side === "left" || side === "top";
-    const made = newGroup([id]);
-    const pair = (other: DockNode) => (first ? [made, other] : [other, made]);
+    const newTabs = newGroup([id]);
+    const pair = (other: DockNode) => (first ? [newTabs, other] : [other, newTabs]);
     if (!target || !this.groups().includes(target)) {
       const root = this.root;
       const weight = Math.max(1, root.w);
-      made.w = SIDE_SHARE * weight;
+      newTabs.w = SIDE_SHARE * weight;
       root.w = (1 - SIDE_SHARE) * weight;
       this.root = newSplit(dir, pair(root));
       return;
     }
-    const whole = target.w;
+    const targetWeight = target.w;
     const parent = this.parentOf(target);
-    made.w = target.w = whole / 2;
-    if (parent?.dir === dir) parent.kids.splice(parent.kids.indexOf(target) + (first ? 0 : 1), 0, made);
+    newTabs.w = target.w = targetWeight / 2;
+    if (parent?.dir === dir) parent.kids.splice(parent.kids.indexOf(target) + (first ? 0 : 1), 0, newTabs);
     else {
-      const split = newSplit(dir, pair(target), whole);
+      const split = newSplit(dir, pair(target), targetWeight);
       if (parent) parent.kids.splice(parent.kids.indexOf(target), 1, split);
       else this.root = split;
     }

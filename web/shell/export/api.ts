@@ -7,7 +7,7 @@ export interface ExportPlace {
   /** The chosen file. If omitted or null, the browser downloads the export. */
   target?: SaveTargetChoice | null;
   folder?: FolderChoice | null;
-  /** The user chooses the file after the export. */
+  /** Whether the user chooses the file only after the export. */
   chosenLater?: boolean;
 }
 

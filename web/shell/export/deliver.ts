@@ -9,7 +9,7 @@ import { exportName } from "./media";
 import { firstPlace, otherPlace } from "./place";
 
 async function write(result: ExportResult, blob: Blob, name: string, target: SaveTargetChoice) {
-  // The library may still be copying the medium that the user replaces by the export.
+  // The user may have chosen to replace a media file of the project. Wait until the library has copied this file.
   if (exportName(target.name) !== target.name) await App.Projects?.untilAllCopied();
   await SaveTarget.write(target, blob);
   const ext = extensionOf(name);
@@ -19,9 +19,9 @@ async function write(result: ExportResult, blob: Blob, name: string, target: Sav
 }
 
 async function download(result: ExportResult, blob: Blob, name: string): Promise<ExportResult> {
-  const given = await util.download(blob, name);
-  if (!given) return { ...result, cancelled: true };
-  return given.via === "download" ? result : { ...result, savedTo: given.name };
+  const download = await util.download(blob, name);
+  if (!download) return { ...result, cancelled: true };
+  return download.via === "download" ? result : { ...result, savedTo: download.name };
 }
 
 /**
@@ -29,16 +29,16 @@ async function download(result: ExportResult, blob: Blob, name: string): Promise
  * another place until saving succeeds or the user gives up.
  */
 export async function deliver(
-  made: ExportResult,
+  exported: ExportResult,
   blob: Blob,
   name: string,
   { target, chosenLater }: ExportPlace,
 ): Promise<ExportResult> {
-  const first = chosenLater ? await firstPlace(blob, name) : target;
-  if (first === "refuse") return { ...made, cancelled: true };
-  if (first === "downloaded") return made;
-  let place = first;
-  let result = made;
+  const chosen = chosenLater ? await firstPlace(blob, name) : target;
+  if (chosen === "refuse") return { ...exported, cancelled: true };
+  if (chosen === "downloaded") return exported;
+  let place = chosen;
+  let result = exported;
   for (;;) {
     try {
       return await (place ? write(result, blob, name, place) : download(result, blob, name));

@@ -33,7 +33,7 @@ export class ExportForm {
   }
 
   setLocked(on: boolean): void {
-    // `disabled` turns off lists and boxes and shows that; `inert` turns off number fields too.
+    // `disabled` turns off lists and check boxes, and greys them out. Number fields must be turned off by `inert`.
     this.el.disabled = this.el.inert = on;
   }
 

@@ -13,7 +13,7 @@ const RESTORE_TIMEOUT_MS = 60_000;
 const RESTARTED_TEXT = "Card màn hình vừa khởi động lại — làm lại từ đầu...";
 const NOT_RESTORED_TEXT = "card màn hình không hoạt động trở lại. Hãy lưu dự án rồi mở lại Kivrel.";
 
-const restored = () =>
+const untilRestored = () =>
   new Promise<void>((done, fail) => {
     App.once("graphics:restored", () => done());
     setTimeout(() => fail(new Error(NOT_RESTORED_TEXT)), RESTORE_TIMEOUT_MS);
@@ -25,24 +25,26 @@ const restored = () =>
  */
 export async function make(exporter: ExporterDef, context: ExportContext): Promise<ExportResult> {
   for (;;) {
-    const loss = new AbortController();
-    let back: Promise<void> | undefined;
-    const stop = App.once("graphics:lost", () => {
-      back = restored();
-      loss.abort();
+    const graphicsLoss = new AbortController();
+    let restoring: Promise<void> | undefined;
+    const stopListening = App.once("graphics:lost", () => {
+      restoring = untilRestored();
+      graphicsLoss.abort();
     });
-    const signal = context.signal ? AbortSignal.any([context.signal, loss.signal]) : loss.signal;
+    const signal = context.signal
+      ? AbortSignal.any([context.signal, graphicsLoss.signal])
+      : graphicsLoss.signal;
     try {
       const result = await exporter.run({ ...context, signal });
-      if (!isDrawing()) back ??= restored();
-      if (!back || context.signal?.aborted) return result;
+      if (!isDrawing()) restoring ??= untilRestored();
+      if (!restoring || context.signal?.aborted) return result;
     } catch (error) {
-      if (!back) await new Promise((done) => setTimeout(done, GRAPHICS_LOSS_DELAY_MS));
-      if (!back) throw error;
+      if (!restoring) await new Promise((done) => setTimeout(done, GRAPHICS_LOSS_DELAY_MS));
+      if (!restoring) throw error;
     } finally {
-      stop();
+      stopListening();
     }
     context.onProgress(0, RESTARTED_TEXT);
-    await limited(back!, 0, "", context.signal);
+    await limited(restoring!, 0, "", context.signal);
   }
 }

@@ -13,22 +13,30 @@ interface Question {
   text: string;
   hint: string;
   /** Label of the button that opens the dialog for saving. */
-  choose: string;
-  /** Label of the button that opens no dialog. Default: the one that gives the file up. */
-  refuse?: string;
-  /** The button for choosing can be clicked only when this has resolved. */
+  chooseLabel: string;
+  /** Label of the other button. The default says that the exported file is discarded. */
+  refuseLabel?: string;
+  /** The button that opens the dialog for saving stays disabled until this promise resolves. */
   ready?: Promise<void> | undefined;
-  /** Milliseconds after which the question closes without an answer. By default it stays. */
-  patience?: number;
+  /** Milliseconds after which the question closes without an answer. By default it stays open. */
+  timeout?: number;
 }
 
 type Answer = "choose" | "refuse" | "none";
 
-/** Lets the user click before the dialog for saving opens: browsers show it only then. */
-function askForClick({ title, text, hint, choose, refuse, ready, patience }: Question): Promise<Answer> {
+/** Asks the user to click a button. Browsers open their dialog for saving only in response to a click. */
+function askForClick({
+  title,
+  text,
+  hint,
+  chooseLabel,
+  refuseLabel,
+  ready,
+  timeout,
+}: Question): Promise<Answer> {
   return new Promise((resolve) => {
-    const answer = (given: Answer) => (close: () => void) => {
-      resolve(given);
+    const answer = (chosenAnswer: Answer) => (close: () => void) => {
+      resolve(chosenAnswer);
       close();
     };
     const { el, close } = UI.dialog({
@@ -37,12 +45,12 @@ function askForClick({ title, text, hint, choose, refuse, ready, patience }: Que
       modal: true,
       content: [util.h("p", { text }), util.h("p", { class: "hint", text: hint })],
       buttons: [
-        { label: refuse ?? "Bỏ tệp vừa xuất", run: answer("refuse") },
-        { label: choose, primary: true, run: answer("choose") },
+        { label: refuseLabel ?? "Bỏ tệp vừa xuất", run: answer("refuse") },
+        { label: chooseLabel, primary: true, run: answer("choose") },
       ],
       onClose: () => clearTimeout(timer),
     });
-    const timer = patience ? setTimeout(() => answer("none")(close), patience) : undefined;
+    const timer = timeout ? setTimeout(() => answer("none")(close), timeout) : undefined;
     const button = el.querySelector<HTMLButtonElement>(".btn.primary")!;
     button.disabled = Boolean(ready);
     void ready?.then(() => {
@@ -52,7 +60,7 @@ function askForClick({ title, text, hint, choose, refuse, ready, patience }: Que
 }
 
 /**
- * Asks the user for a place for an exported file. Returns null if this browser has no dialog for saving; the file must
+ * Asks the user where to save an exported file. Returns null if this browser has no dialog for saving; the file must
  * then be downloaded.
  */
 async function askForPlace(
@@ -68,28 +76,28 @@ async function askForPlace(
   }
 }
 
-/** Asks for another place because a file couldn't be written. */
+/** Asks where to save the file instead, after writing it to the chosen place has failed. */
 export const otherPlace = (name: string, ext: string, reason: string) =>
   askForPlace(name, ext, {
     title: "Chưa ghi được tệp",
     text: `Không ghi được "${name}": ${reason}.`,
     hint: "Tệp vừa xuất vẫn còn nguyên — hãy chọn nơi khác để lưu.",
-    choose: "Chọn nơi khác...",
+    chooseLabel: "Chọn nơi khác...",
   });
 
 /**
  * Milliseconds after which a finished file is downloaded if nobody chooses a place for it. Long exports often end while
  * the user is away, and the computer may shut down before the user is back.
  */
-const PATIENCE_MS = 120_000;
+const DOWNLOAD_DELAY_MS = 120_000;
 
 /**
- * Asks the user for the first place of an exported file. Returns "downloaded" if the user was away, so that the file was
- * downloaded, and then wants no other place.
+ * Asks the user where to save a file that was just exported. If nobody answers, downloads the file and asks again.
+ * Returns "downloaded" if the user is content with the downloaded file.
  */
 export async function firstPlace(blob: Blob, name: string): Promise<Place | "refuse" | "downloaded"> {
   const ext = extensionOf(name);
-  const choose = "Chọn nơi lưu...";
+  const chooseLabel = "Chọn nơi lưu...";
   const ready = App.Projects?.isCopying() ? App.Projects.untilAllCopied() : undefined;
   const place = await askForPlace(exportName(name), ext, {
     title: "Đã xuất xong",
@@ -97,19 +105,19 @@ export async function firstPlace(blob: Blob, name: string): Promise<Place | "ref
     hint: ready
       ? "Chọn được ngay khi thư viện đã chép xong media của dự án."
       : "Nếu chưa ai chọn, vài phút nữa tệp sẽ tự được tải xuống.",
-    choose,
+    chooseLabel,
     ready,
-    patience: PATIENCE_MS,
+    timeout: DOWNLOAD_DELAY_MS,
   });
   if (place !== "none") return place;
-  // The question stays, because browsers don't report whether a download has succeeded.
+  // Ask again, because browsers don't report whether a download has succeeded.
   await util.download(blob, name);
   const other = await askForPlace(exportName(name), ext, {
     title: "Đã xuất xong",
     text: `Chưa ai chọn nơi lưu nên "${name}" đã được tải xuống, vào thư mục Tải xuống.`,
     hint: "Nếu không thấy tệp ở đó, hãy chọn nơi lưu khác.",
-    choose,
-    refuse: "Đóng",
+    chooseLabel,
+    refuseLabel: "Đóng",
     ready,
   });
   return typeof other === "string" ? "downloaded" : other;

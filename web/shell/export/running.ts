@@ -1,21 +1,21 @@
-let count = 0;
-let ended: (() => void)[] = [];
+let runningExports = 0;
+let waitingTasks: (() => void)[] = [];
 
-/** Whether an export runs. Until it ends, the playhead and the layers belong to it. */
-export const isExporting = (): boolean => count > 0;
+/** Whether an export is running. Meanwhile, other code must not move the playhead or change layers. */
+export const isExporting = (): boolean => runningExports > 0;
 
-/** Notes that an export runs, until the returned function is called. */
+/** Marks an export as running until the returned function is called. */
 export function noteExport(): () => void {
-  count++;
+  runningExports++;
   return () => {
-    if (--count) return;
-    const waiting = ended;
-    ended = [];
-    for (const go of waiting) go();
+    if (--runningExports) return;
+    const dueTasks = waitingTasks;
+    waitingTasks = [];
+    for (const runTask of dueTasks) runTask();
   };
 }
 
 /** Resolves once no export runs. */
 export async function exportsEnded(): Promise<void> {
-  while (isExporting()) await new Promise<void>((go) => ended.push(go));
+  while (isExporting()) await new Promise<void>((resolve) => waitingTasks.push(resolve));
 }

@@ -171,7 +171,7 @@ export interface FilePickerApi {
 export interface PlaceImported {
   /** Whether to add the imported items to the timeline too, beginning at the playhead. */
   add?: boolean;
-  /** Where the user has asked for the files. Default: the open composition and the playhead. */
+  /** The composition and the playhead's time when the user started the import. Default: the present ones. */
   asked?: Here;
   [option: string]: unknown;
 }

@@ -34,12 +34,12 @@ async function askBrowser(kind: string, fallbackKind?: string): Promise<HandleFo
 
 async function writeByHost({ path }: NativeFolder, parts: string[], blob: Blob, progress?: Progress) {
   const separator = path.includes("\\") ? "\\" : "/";
-  let place = path.replace(/[\\/]+$/, "");
+  let folderPath = path.replace(/[\\/]+$/, "");
   for (const part of parts.slice(0, -1)) {
-    place += separator + part;
-    await globalThis.svlNative!.makeFolder!(place);
+    folderPath += separator + part;
+    await globalThis.svlNative!.makeFolder!(folderPath);
   }
-  await SaveTarget.nativeWrite(place + separator + parts.at(-1), blob, progress);
+  await SaveTarget.nativeWrite(folderPath + separator + parts.at(-1), blob, progress);
 }
 
 async function writeByHandle({ handle }: HandleFolder, parts: string[], blob: Blob, progress?: Progress) {

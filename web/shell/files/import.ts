@@ -8,8 +8,8 @@ import { additionLabel } from "../../model/project/add-media";
 import { Project } from "../../model/project/api";
 
 /**
- * Adds items to the timeline, each on a new row above the one before. The first begins where the playhead was when the
- * user asked for them.
+ * Adds items to the timeline one after another, each on a new row above the previous one. The first item begins where
+ * the playhead was when the user started the import (`asked`).
  */
 export function placeInTurn(items: readonly (MediaItem | CompItem)[], asked: Here): Layer[] {
   if (!items.length) return [];

@@ -56,12 +56,12 @@ const members: LastDirApi = {
 };
 
 /**
- * Lets a dialog for opening files show all of them if the user has last saved one under a name without an ending. The
- * browser's dialog hides such a file as long as it shows only certain types.
+ * If the last saved file has a name without an ending, lets a dialog for opening files show files of all types.
+ * Otherwise the browser's dialog would hide this file.
  */
 export function showWithoutEnding(options: PickerOptions): void {
-  const saved = ["project", "export"].map(LastDir.get);
-  if (saved.some((one) => one?.kind === "file" && !extensionOf(one.name))) delete options.types;
+  const lastFiles = ["project", "export"].map(LastDir.get);
+  if (lastFiles.some((one) => one?.kind === "file" && !extensionOf(one.name))) delete options.types;
 }
 
 Object.assign(LastDir, members);

@@ -40,10 +40,10 @@ const CURRENT: Record<string, string> = {
 };
 
 function currentName(fileName: string, given?: string): { name: string; ext: string } {
-  const asked = (given || extensionOf(fileName) || "bin").toLowerCase();
-  const ext = CURRENT[asked] ?? asked;
-  const legacy = ext !== asked && fileName.toLowerCase().endsWith(`.${asked}`);
-  return { name: legacy ? fileName.slice(0, -asked.length) + ext : fileName, ext };
+  const givenExtension = (given || extensionOf(fileName) || "bin").toLowerCase();
+  const ext = CURRENT[givenExtension] ?? givenExtension;
+  const legacy = ext !== givenExtension && fileName.toLowerCase().endsWith(`.${givenExtension}`);
+  return { name: legacy ? fileName.slice(0, -givenExtension.length) + ext : fileName, ext };
 }
 
 async function askHost(fileName: string, ext: string): Promise<NativeFileTarget | "cancel"> {
@@ -63,20 +63,20 @@ function firstFolder(ext: string): string {
 
 async function askBrowser(suggestedName: string, ext: string): Promise<HandleFileTarget> {
   const id = `svl-${ext}`;
-  const used = `svl-save-used-${id}`;
+  const usedKey = `svl-save-used-${id}`;
   const type = SaveTarget.MIME[ext] ?? "application/octet-stream";
   const options: PickerOptions = {
     id,
     suggestedName,
     types: [{ description: ext.toUpperCase(), accept: { [type]: [`.${ext}`] } }],
   };
-  if (stored.read(used) !== 1) options.startIn = firstFolder(ext);
+  if (stored.read(usedKey) !== 1) options.startIn = firstFolder(ext);
   const kind = ext === Formats.projectExt ? "project" : `export-${ext}`;
   const picker = (given: PickerOptions) => window.showSaveFilePicker!(given);
   const handle = await LastDir.call(picker, LastDir.opts(kind, options, "export"));
   LastDir.set(kind, handle);
   if (kind !== "project") LastDir.set("export", handle);
-  stored.write(used, 1);
+  stored.write(usedKey, 1);
   return { handle, name: handle.name, ext };
 }
 

@@ -32,6 +32,7 @@ export interface HeldKey {
    */
   key: string;
   code: string;
+  /** Time and pointer position when the key was pressed, and whether the pointer was dragged since then. */
   t0: number;
   moved: boolean;
   x0: number;

@@ -9,8 +9,8 @@ import { escapeHandlers, Keyboard, type KeyboardApi } from "./api";
 import { suppressBrowserKeys } from "./browser-keys";
 import {
   dialogOpen,
+  isClosedList,
   isField,
-  isLeftList,
   leaveButton,
   leaveChosen,
   leaveFieldOnDrop,
@@ -25,9 +25,9 @@ import { ERASING, finishWaiting, isReplacement, unlessReplaced, wasTakenAway } f
 /** Shortcuts that also work in text fields: save, open, export, import and composition settings. */
 const ALLOW_IN_INPUT = new Set(["Ctrl+S", "Ctrl+O", "Ctrl+M", "Ctrl+I", "Ctrl+K"]);
 
-const REMOVING = ["Delete", "Backspace", "Ctrl+X"];
+const REMOVING_KEYS = ["Delete", "Backspace", "Ctrl+X"];
 
-const isHold = (id: string): boolean => !!reg.commands.get(id)?.hold;
+const actsWhileHeld = (id: string): boolean => !!reg.commands.get(id)?.hold;
 
 function runShortcut(id: string): void {
   const { byKey } = reg.commands.get(id) ?? {};
@@ -63,13 +63,13 @@ function pressAltInField(event: KeyboardEvent): boolean {
   return true;
 }
 
-const SAVING = ["project.save", "project.saveAs"];
+const SAVE_COMMANDS = ["project.save", "project.saveAs"];
 
 /** Saves the project, with the text typed so far, when Ctrl+S is pressed inside a text field. */
 function pressSaveInField(event: KeyboardEvent): boolean {
   if (Keyboard.recorder || dialogOpen() || !isField(event.target)) return false;
   const id = Keyboard.resolve(Keyboard.combo(event));
-  if (id === undefined || !SAVING.includes(id) || (!event.ctrlKey && !event.metaKey)) return false;
+  if (id === undefined || !SAVE_COMMANDS.includes(id) || (!event.ctrlKey && !event.metaKey)) return false;
   event.preventDefault();
   event.stopPropagation();
   applyTyped(event.target as HTMLElement);
@@ -77,9 +77,12 @@ function pressSaveInField(event: KeyboardEvent): boolean {
   return true;
 }
 
-/** Runs the shortcut although a list has the focus. The key must not change the list's value. */
-function pressAfterList(event: KeyboardEvent): boolean {
-  if (Keyboard.recorder || isModifier(event.key) || event.key === "Tab" || !isLeftList(event.target))
+/**
+ * Handles a key press after the user has closed a list that still has the focus. The key runs its shortcut, and doesn't
+ * change the list's value.
+ */
+function pressOnClosedList(event: KeyboardEvent): boolean {
+  if (Keyboard.recorder || isModifier(event.key) || event.key === "Tab" || !isClosedList(event.target))
     return false;
   event.target.blur();
   event.preventDefault();
@@ -91,7 +94,7 @@ function pressAfterList(event: KeyboardEvent): boolean {
 function pressHold(event: KeyboardEvent): void {
   if (Keyboard.recorder || isModifier(event.key) || dialogOpen()) return;
   const id = Keyboard.resolve(Keyboard.combo(event));
-  if (id === undefined || !isHold(id) || Keyboard.isTyping(event.target)) return;
+  if (id === undefined || !actsWhileHeld(id) || Keyboard.isTyping(event.target)) return;
   event.preventDefault();
   event.stopPropagation();
   Keyboard.unfocus(event.target);
@@ -116,7 +119,7 @@ function pressPointer(event: PointerEvent): void {
 
 /** Whether a key press may run a command. While an input field has the focus, most keys belong to the field. */
 function passesField(event: KeyboardEvent, combo: string): boolean {
-  if (!isField(event.target) || isLeftList(event.target)) return true;
+  if (!isField(event.target) || isClosedList(event.target)) return true;
   const field = event.target as HTMLElement;
   if (isAltShortcut(event, combo)) {
     // Leaving the field applies the value that was being typed.
@@ -145,7 +148,8 @@ function listen(): void {
   watch("pointer-place", 40, ["pointermove"], trackPointer);
   document.addEventListener(
     "keydown",
-    (event) => pressAltInField(event) || pressSaveInField(event) || pressAfterList(event) || pressHold(event),
+    (event) =>
+      pressAltInField(event) || pressSaveInField(event) || pressOnClosedList(event) || pressHold(event),
     capture,
   );
   document.addEventListener("keyup", releaseHold, capture);
@@ -166,7 +170,7 @@ function pressInModal(event: KeyboardEvent): void {
   if (!event.repeat) run();
 }
 
-let unnamed = 0;
+let unnamedHandlers = 0;
 
 /** Converts key presses into commands. */
 export const dispatch = {
@@ -176,7 +180,7 @@ export const dispatch = {
   unfocus,
 
   onEscape(run, place) {
-    return Keyboard.escapeHandlers.add({ ...(place ?? { id: `#${++unnamed}` }), run });
+    return Keyboard.escapeHandlers.add({ ...(place ?? { id: `#${++unnamedHandlers}` }), run });
   },
 
   runEscape: () => !!Keyboard.escapeHandlers.first((handler) => handler.run()),
@@ -195,9 +199,9 @@ export const dispatch = {
     if (dialogOpen()) return pressInModal(event);
     const combo = Keyboard.combo(event);
     if (!passesField(event, combo)) return;
-    // If the editor is still handling earlier input, such as a click that selects a layer, run the command
-    // afterwards. Commands that act as long as their key is held (`isHold`) don't wait.
-    if (isBusy() && !isHold(Keyboard.resolve(combo) ?? "")) {
+    // If the editor is still handling earlier input, such as a click that selects a layer, run the command afterwards.
+    // Commands that act as long as their key is held (`actsWhileHeld`) don't wait.
+    if (isBusy() && !actsWhileHeld(Keyboard.resolve(combo) ?? "")) {
       event.preventDefault();
       inOrder(() => pressLate(event));
       return;
@@ -212,7 +216,7 @@ export const dispatch = {
     const id = Keyboard.resolve(combo);
     if (id === undefined) return;
     event.preventDefault();
-    if (isHold(id)) {
+    if (actsWhileHeld(id)) {
       if (event.repeat || Keyboard.held) return;
       leaveButton();
       startHold(id, event);
@@ -220,7 +224,7 @@ export const dispatch = {
     }
     // A held key selects a tool, deletes or cuts only once. Otherwise it would first delete the selected
     // keyframes, and then their whole layer. Other held keys, such as arrows, repeat their command.
-    if (event.repeat && (id.startsWith("tool.") || REMOVING.includes(combo))) return;
+    if (event.repeat && (id.startsWith("tool.") || REMOVING_KEYS.includes(combo))) return;
     leaveButton();
     // Input method programs send Backspace to replace a letter. `unlessReplaced` waits a moment, and only runs the
     // command if no new letter follows.

@@ -18,17 +18,17 @@ export function leaveButton(): void {
   if (document.activeElement instanceof HTMLButtonElement) document.activeElement.blur();
 }
 
-let pressed: Element | null = null;
+let lastPressed: Element | null = null;
 
 /**
  * Removes the focus from a field or an entry of a list when the user presses elsewhere, so that shortcuts work again at
  * once. The browser doesn't do this itself where a press starts a drag, as in the timeline.
  */
 export function leaveFieldOnPress(target: EventTarget | null): void {
-  pressed = target instanceof Element ? target : null;
+  lastPressed = target instanceof Element ? target : null;
   const active = document.activeElement;
-  if (!(active instanceof HTMLElement) || !pressed || active.contains(pressed)) return;
-  if (!isField(active) || !(isEditable(target) || pressed.closest(KEEPS_FOCUS))) active.blur();
+  if (!(active instanceof HTMLElement) || !lastPressed || active.contains(lastPressed)) return;
+  if (!isField(active) || !(isEditable(target) || lastPressed.closest(KEEPS_FOCUS))) active.blur();
 }
 
 /** Removes the focus from a field when something is dropped elsewhere: the user has finished typing. */
@@ -43,15 +43,16 @@ export function leaveFieldOnDrop({ target }: Event): void {
  */
 export function leaveChosen({ target }: Event): void {
   if (!(target instanceof HTMLElement) || isTyping(target) || dialogOpen()) return;
-  if (pressed === target || pressed?.closest("label")?.control === target) target.blur();
+  if (lastPressed === target || lastPressed?.closest("label")?.control === target) target.blur();
 }
 
 /**
- * Whether the user has opened this list with the pointer and closed it again, maybe without a choice. It still has the
- * focus, but the next key is meant as a shortcut. While the list is open, the browser keeps all keys to itself.
+ * Whether the user has opened this list with the pointer and closed it again, maybe without a choice. The list still
+ * has the focus, but the next key is meant as a shortcut. An open list doesn't matter here, because the browser then
+ * keeps all keys to itself.
  */
-export const isLeftList = (target: EventTarget | null): target is HTMLSelectElement =>
-  target instanceof HTMLSelectElement && target === pressed && !dialogOpen();
+export const isClosedList = (target: EventTarget | null): target is HTMLSelectElement =>
+  target instanceof HTMLSelectElement && target === lastPressed && !dialogOpen();
 
 /** Whether a dialog or another overlay covers the window. */
 export const dialogOpen = (): boolean =>

@@ -12,7 +12,7 @@ const same = (a: readonly string[], b: readonly string[]): boolean =>
 /**
  * Whether the command's `when` function allows the command now. If `when` throws an error, the command isn't allowed.
  */
-function applies(command: CommandDef | undefined): boolean {
+function isAllowed(command: CommandDef | undefined): boolean {
   try {
     return !!command?.when?.();
   } catch {
@@ -20,14 +20,14 @@ function applies(command: CommandDef | undefined): boolean {
   }
 }
 
-function put(command: CommandDef, combos: readonly string[]): void {
+function assignKeys(command: CommandDef, combos: readonly string[]): void {
   for (const combo of combos) {
     if (!command.when) {
       Keyboard.map.set(combo, command.id);
       continue;
     }
-    const sharing = Keyboard.alts.get(combo);
-    if (sharing) sharing.push(command.id);
+    const sharingCommands = Keyboard.alts.get(combo);
+    if (sharingCommands) sharingCommands.push(command.id);
     else Keyboard.alts.set(combo, [command.id]);
     if (!Keyboard.map.has(combo)) Keyboard.map.set(combo, command.id);
   }
@@ -36,12 +36,12 @@ function put(command: CommandDef, combos: readonly string[]): void {
 const priorityOf = (id: string): number => reg.commands.get(id)?.priority ?? 0;
 
 /**
- * Removes the key combination `combo` from the command `id`. If `inReturn` is given, the command receives that
+ * Removes the key combination `combo` from the command `id`. If `replacement` is given, the command gets this
  * combination instead.
  */
-function dispossess(id: string, combo: string, inReturn: string | undefined): void {
+function removeKey(id: string, combo: string, replacement: string | undefined): void {
   const rest = Keyboard.get(id).filter((key) => key !== combo);
-  if (inReturn && inReturn !== combo && !rest.includes(inReturn)) rest.push(inReturn);
+  if (replacement && replacement !== combo && !rest.includes(replacement)) rest.push(replacement);
   Keyboard.overrides.set(id, rest);
 }
 
@@ -100,7 +100,7 @@ export const keymap = {
     const keys = Keyboard.get(id);
     if (other !== undefined && other !== id) {
       if (!options.swap && !options.take) return { conflict: other };
-      dispossess(other, combo, options.swap ? keys[slot] : undefined);
+      removeKey(other, combo, options.swap ? keys[slot] : undefined);
     }
     if (slot >= 0 && slot < keys.length) keys[slot] = combo;
     else keys.push(combo);
@@ -139,17 +139,17 @@ export const keymap = {
     Keyboard.map.clear();
     Keyboard.alts.clear();
     for (const command of reg.commands.registered()) {
-      if (!Keyboard.overrides.has(command.id)) put(command, combosOf(command.shortcut));
+      if (!Keyboard.overrides.has(command.id)) assignKeys(command, combosOf(command.shortcut));
     }
     for (const [id, combos] of Keyboard.overrides) {
       const command = reg.commands.get(id);
-      if (command) put(command, combos);
+      if (command) assignKeys(command, combos);
     }
     for (const ids of Keyboard.alts.values()) ids.sort((a, b) => priorityOf(b) - priorityOf(a));
   },
 
   resolve(combo) {
-    const chosen = Keyboard.alts.get(combo)?.find((id) => applies(reg.commands.get(id)));
+    const chosen = Keyboard.alts.get(combo)?.find((id) => isAllowed(reg.commands.get(id)));
     if (chosen !== undefined) return chosen;
     const fallback = Keyboard.map.get(combo);
     return fallback !== undefined && !reg.commands.get(fallback)?.when ? fallback : undefined;

@@ -56,7 +56,7 @@ function readMotion(pack: PackHead, given: unknown, i: number): CustomMotion {
  * author.
  */
 const readMotions = (pack: PackHead, list: readonly unknown[]): CustomMotion[] =>
-  files.toldApart(list.map((motion, i) => readMotion(pack, motion, i)));
+  files.withUniqueIds(list.map((motion, i) => readMotion(pack, motion, i)));
 
 /**
  * Stores the motions of a pack. They replace those of an earlier version of the pack. Returns null if the storage is

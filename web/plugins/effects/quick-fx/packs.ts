@@ -100,7 +100,7 @@ export function parsePack(raw: unknown): EffectPack<PackedEffect> {
   const head = packs.readHead(raw);
   const { effects, presets } = raw as { effects?: unknown; presets?: unknown };
   const list = packs.piecesOf(effects, presets);
-  return { ...head, effects: packs.toldApart(list.map((effect, i) => readEffect(effect, i, head))) };
+  return { ...head, effects: packs.withUniqueIds(list.map((effect, i) => readEffect(effect, i, head))) };
 }
 
 const bare = ({
