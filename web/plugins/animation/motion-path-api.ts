@@ -52,8 +52,8 @@ export interface PathEval {
 }
 
 /**
- * A copied path. If the original path still exists, its present shape is pasted, otherwise `snap`, its shape when it
- * was copied.
+ * A copied path. If the original path still exists, its present shape is pasted. Otherwise, `snap` is pasted: the
+ * path's shape when it was copied (`flat`), and its transform to the composition (`wm`).
  */
 export interface PathClip extends PathRef {
   closed: boolean;

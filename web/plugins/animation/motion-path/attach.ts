@@ -13,7 +13,7 @@ import { DEFAULTS } from "./follow";
 const pathsOf = (layer: Layer) => App.Masks?.editables(layer) ?? [];
 
 /** Lets all parts of a cut clip follow the path, so that the clip moves along it from its start to its end. */
-function follow(clip: Layer, { layerId, pathId }: PathRef, keyframes: boolean): void {
+function followPath(clip: Layer, { layerId, pathId }: PathRef, keyframes: boolean): void {
   const pieces = piecesOf(clip);
   const [start, end] = [pieces[0]!.start, Project.layerEnd(pieces.at(-1)!)];
   for (const layer of pieces) {
@@ -48,7 +48,7 @@ export const attaching = {
     App.edit("Gắn vào đường đi", () => {
       for (const id of ids) {
         const layer = App.getLayer(id);
-        if (layer) follow(layer, src, keyframes);
+        if (layer) followPath(layer, src, keyframes);
       }
     });
     Renderer.request();

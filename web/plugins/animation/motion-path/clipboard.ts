@@ -10,7 +10,7 @@ import { Motion, type MotionApi, type PathClip, type PathPolyline } from "../mot
 const MIN_LENGTH = 1e-6;
 /** Duration in seconds of the movement along a pasted path, if the layer has no keyframes that determine it. */
 const DEFAULT_SECONDS = 2;
-/** A path can be pasted as a movement. This is the distance along the path between two position keyframes. */
+/** Distance in pixels, along the path, between two position keyframes of a pasted path. */
 const PIXELS_PER_KEY = 8;
 const [MIN_KEYS, MAX_KEYS] = [8, 120];
 const DEGREES = 180 / Math.PI;
@@ -41,7 +41,7 @@ function copiedLine(): PathPolyline | string {
  * Returns the start and the duration of the movement along a pasted path, in seconds. If the layer already has
  * several position keyframes, the movement starts at the first and ends at the last of them.
  */
-function spanOf(layer: Layer): [start: number, length: number] {
+function movementSpan(layer: Layer): [start: number, length: number] {
   const keys = Anim.sorted(layer, "pos");
   if (keys.length < 2) return [Math.max(0, App.state.time), DEFAULT_SECONDS];
   return [keys[0]!.t, keys.at(-1)!.t - keys[0]!.t];
@@ -86,7 +86,7 @@ export const clipboard = {
       UI.toast(line, "warn");
       return 0;
     }
-    const [start, length] = spanOf(layer);
+    const [start, length] = movementSpan(layer);
     const count = util.clamp(Math.round(line.len / PIXELS_PER_KEY) + 1, MIN_KEYS, MAX_KEYS);
     const inverse = invMat(Renderer.parentMatrix(layer, start));
     App.edit("Dán đường dẫn vào Vị trí", () => {

@@ -82,10 +82,10 @@ stateModifiers.add({
     if (!follows(layer) || depth >= MAX_DEPTH) return;
     depth++;
     try {
-      const place = Motion.evalAt(layer, t);
-      if (!place) return;
-      state.pos = place.pos;
-      if (layer.motion!.orient) state.rot += place.ang + (layer.motion!.rotOffset ?? 0);
+      const followed = Motion.evalAt(layer, t);
+      if (!followed) return;
+      state.pos = followed.pos;
+      if (layer.motion!.orient) state.rot += followed.ang + (layer.motion!.rotOffset ?? 0);
     } finally {
       depth--;
     }

@@ -10,8 +10,8 @@ import { sourceLine } from "./follow";
 
 type Ctx = CanvasRenderingContext2D;
 
-const PATH = "#ffb347";
-const KEYS = "#6fd0ff";
+const PATH_COLOR = "#ffb347";
+const KEYS_COLOR = "#6fd0ff";
 
 /**
  * The course of a layer's movement: points in the composition, the positions of keyframes, and the present position.
@@ -32,9 +32,9 @@ function courseOfKeys(layer: Layer, t: number): Course | null {
   const keys = Anim.sorted(layer, "pos");
   if (keys.length < 2) return null;
   const parent = Renderer.parentMatrix(layer, t);
-  const placed = keys.flatMap(({ v }) => (Array.isArray(v) ? [pointAt(parent, v[0]!, v[1]!)] : []));
+  const keyPositions = keys.flatMap(({ v }) => (Array.isArray(v) ? [pointAt(parent, v[0]!, v[1]!)] : []));
   const [x, y] = Renderer.layerState(layer, t).pos;
-  return { points: placed, keys: placed, now: pointAt(parent, x, y) };
+  return { points: keyPositions, keys: keyPositions, now: pointAt(parent, x, y) };
 }
 
 function stroke(ctx: Ctx, points: readonly Point[], color: string, width: number): void {
@@ -45,20 +45,20 @@ function stroke(ctx: Ctx, points: readonly Point[], color: string, width: number
   ctx.stroke();
 }
 
-function draw(ctx: Ctx, { points, keys, now }: Course, onStage: (point: Point) => Point): void {
-  const shown = points.map(onStage);
-  stroke(ctx, shown, "rgba(0, 0, 0, 0.55)", 3);
+function draw(ctx: Ctx, { points, keys, now }: Course, toScreen: (point: Point) => Point): void {
+  const pointsOnScreen = points.map(toScreen);
+  stroke(ctx, pointsOnScreen, "rgba(0, 0, 0, 0.55)", 3);
   if (!keys.length) ctx.setLineDash([6, 4]);
-  stroke(ctx, shown, keys.length ? KEYS : PATH, 1.5);
+  stroke(ctx, pointsOnScreen, keys.length ? KEYS_COLOR : PATH_COLOR, 1.5);
   ctx.setLineDash([]);
   ctx.strokeStyle = "#000";
-  ctx.fillStyle = KEYS;
+  ctx.fillStyle = KEYS_COLOR;
   ctx.lineWidth = 1;
-  for (const { x, y } of keys.map(onStage)) {
+  for (const { x, y } of keys.map(toScreen)) {
     ctx.fillRect(x - 3, y - 3, 6, 6);
     ctx.strokeRect(x - 3, y - 3, 6, 6);
   }
-  const { x, y } = onStage(now);
+  const { x, y } = toScreen(now);
   ctx.beginPath();
   ctx.arc(x, y, 5, 0, 2 * Math.PI);
   ctx.fillStyle = "#fff";

@@ -7,12 +7,12 @@ import "../motion-path-api";
  * of the path's layer next to the layer that follows the path.
  */
 function keepPaths({ moved, before, copy }: NestedLayers): void {
-  const inside = new Set(moved);
+  const movedLayers = new Set(moved);
   const copies = new Map<Layer, Layer>();
   for (const layer of before) {
     const source = before.find(({ id }) => id === layer.motion?.src?.layerId);
-    if (!source || inside.has(source) === inside.has(layer)) continue;
-    const sourceCopy = copies.get(source) ?? copy(source, inside.has(layer) ? "inside" : "outside");
+    if (!source || movedLayers.has(source) === movedLayers.has(layer)) continue;
+    const sourceCopy = copies.get(source) ?? copy(source, movedLayers.has(layer) ? "inside" : "outside");
     copies.set(source, sourceCopy);
     sourceCopy.visible = false;
     layer.motion!.src!.layerId = sourceCopy.id;

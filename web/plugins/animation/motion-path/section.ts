@@ -25,10 +25,10 @@ function sourceRow(layer: Layer, port: SectionPort): HTMLElement {
       return src ? keyOf(src) : "";
     },
     set(key: string) {
-      const [now, path] = [port.getLayer(), paths.find((one) => keyOf(one) === key)];
-      if (!now) return;
-      if (path) Motion.attach([now], path);
-      else Motion.detach([now]);
+      const [currentLayer, path] = [port.getLayer(), paths.find((one) => keyOf(one) === key)];
+      if (!currentLayer) return;
+      if (path) Motion.attach([currentLayer], path);
+      else Motion.detach([currentLayer]);
     },
   });
   return UI.row("Đường đi", port.add(list).el);
@@ -102,7 +102,7 @@ const NUMBERS: (Setting<number> & Pick<SchemaItem, "suffix">)[] = [
   shift("Lệch Y (px)", "Lệch Y", "my", 1),
 ];
 
-function bound<T>(port: SectionPort, { step, key, get, set }: Setting<T>) {
+function boundTo<T>(port: SectionPort, { step, key, get, set }: Setting<T>) {
   return {
     get: () => get(port.getLayer()?.motion ?? {}),
     set: (value: T) => port.edit(step, key, ({ motion }) => motion && set(motion, value)),
@@ -115,11 +115,11 @@ function build(container: HTMLElement, layer: Layer, port: SectionPort): void {
   if (layer.motion) {
     progressRow(container, port);
     for (const one of CHECKS) {
-      const box = port.add(field.checkbox(bound(port, one)));
+      const box = port.add(field.checkbox(boundTo(port, one)));
       container.append(h("label", { class: "motion-check" }, box.el, one.label));
     }
     for (const one of NUMBERS) {
-      const options = { step: 1, decimals: 1, suffix: one.suffix, ...bound(port, one) };
+      const options = { step: 1, decimals: 1, suffix: one.suffix, ...boundTo(port, one) };
       container.append(UI.row(one.label, port.add(field.number(options)).el));
     }
   }
@@ -128,8 +128,8 @@ function build(container: HTMLElement, layer: Layer, port: SectionPort): void {
   const detach = field.button({
     label: "Gỡ",
     run() {
-      const now = port.getLayer();
-      if (now) Motion.detach([now]);
+      const currentLayer = port.getLayer();
+      if (currentLayer) Motion.detach([currentLayer]);
     },
   });
   container.append(

@@ -51,7 +51,7 @@ const SPEEDS: [number, string][] = [
 ];
 
 /** Connects a field of the options dialog with a recording option. */
-const fieldOf = <K extends keyof MotionRecOptions>(key: K) => ({
+const boundTo = <K extends keyof MotionRecOptions>(key: K) => ({
   get: () => MotionRec.options[key],
   set: (value: MotionRecOptions[K]) => {
     MotionRec.setOption(key, value);
@@ -66,8 +66,8 @@ export function openOptions(): void {
     get: () => String(MotionRec.options.speed),
     set: (value: string) => MotionRec.setOption("speed", Number(value)),
   });
-  const tolerance = { min: 0, max: 50, step: 0.5, decimals: 1, suffix: " px", ...fieldOf("tol") };
-  const radius = { min: 0, max: 10, step: 1, decimals: 0, suffix: " khung", ...fieldOf("smooth") };
+  const tolerance = { min: 0, max: 50, step: 0.5, decimals: 1, suffix: " px", ...boundTo("tol") };
+  const radius = { min: 0, max: 10, step: 1, decimals: 0, suffix: " khung", ...boundTo("smooth") };
   UI.dialog({
     title: "Tùy chọn ghi chuyển động",
     width: 460,
@@ -77,9 +77,9 @@ export function openOptions(): void {
       UI.row("Tốc độ phát khi ghi", speeds.el),
       UI.row("Rút gọn keyframe (sai lệch cho phép; 0 = giữ mọi khung)", number(tolerance).el),
       UI.row("Làm mượt đường đi (bán kính)", number(radius).el),
-      UI.row("Ghi đè keyframe cũ trong đoạn đã ghi", checkbox(fieldOf("overwrite")).el),
-      UI.row("Nghe âm thanh khi ghi", checkbox(fieldOf("audio")).el),
-      UI.row("Hiện vết ghi trên khung xem", checkbox(fieldOf("trail")).el),
+      UI.row("Ghi đè keyframe cũ trong đoạn đã ghi", checkbox(boundTo("overwrite")).el),
+      UI.row("Nghe âm thanh khi ghi", checkbox(boundTo("audio")).el),
+      UI.row("Hiện vết ghi trên khung xem", checkbox(boundTo("trail")).el),
       util.h(
         "p",
         { class: "hint" },

@@ -8,7 +8,7 @@ import { pick } from "../../../shell/commands/targets";
 import { leadersOf } from "../../../tools/edited-layers";
 import { MotionRec, type RecordedKind, type RecordedProperty } from "../motion-record-api";
 
-const isFree = (layer: Layer) => !layer.locked && Renderer.isActive(layer, App.state.time);
+const isMovable = (layer: Layer) => !layer.locked && Renderer.isActive(layer, App.state.time);
 
 /**
  * Returns the properties to record if the user starts dragging at the pointer's position. If a selected layer is
@@ -16,7 +16,7 @@ const isFree = (layer: Layer) => !layer.locked && Renderer.isActive(layer, App.s
  * Otherwise returns nothing.
  */
 function layersUnder({ x, y }: ToolEvent): RecordedProperty[] {
-  const movable = App.getSelectedLayers().filter(isFree);
+  const movable = App.getSelectedLayers().filter(isMovable);
   const hit = Renderer.hitTest(x, y, App.state.time);
   if (!hit || !movable.includes(hit)) return [];
   return outermost(leadersOf(movable), App.state.time).map((layer) => ({ layer, prop: "pos" }));
@@ -24,7 +24,7 @@ function layersUnder({ x, y }: ToolEvent): RecordedProperty[] {
 
 function pinUnder(event: ToolEvent): RecordedProperty[] {
   const layer = App.getSelectedLayer();
-  const pin = layer?.puppet && isFree(layer) ? App.Puppet?.hitPin(layer, event) : null;
+  const pin = layer?.puppet && isMovable(layer) ? App.Puppet?.hitPin(layer, event) : null;
   if (!layer || !pin) return [];
   layer.rt.pinSel = pin.id;
   pick("pins");

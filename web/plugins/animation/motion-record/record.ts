@@ -34,20 +34,20 @@ interface Recorded {
   span: [number, number];
 }
 
-function reduced({ layerId, prop, ts, vs }: MotionRecording["items"][number], fps: number): Recorded[] {
-  const isLong = ts.length > 1 && ts.at(-1)! - ts[0]! >= 0.5 / fps;
-  if (!isLong) return [];
+function keyframesFor({ layerId, prop, ts, vs }: MotionRecording["items"][number], fps: number): Recorded[] {
+  const isLongEnough = ts.length > 1 && ts.at(-1)! - ts[0]! >= 0.5 / fps;
+  if (!isLongEnough) return [];
   const { algo, options } = MotionRec;
-  const even = algo.resample(ts, vs, fps);
-  const smooth = algo.smooth(even.vs, options.smooth);
-  const kept = algo.rdp(even.ts, smooth, Number(options.tol) || 0);
+  const evenSamples = algo.resample(ts, vs, fps);
+  const smoothValues = algo.smooth(evenSamples.vs, options.smooth);
+  const neededIndices = algo.rdp(evenSamples.ts, smoothValues, Number(options.tol) || 0);
   return [
     {
       layerId,
       prop,
-      ts: kept.map((i) => even.ts[i]!),
-      vs: kept.map((i) => smooth[i]!),
-      span: [even.ts[0]!, even.ts.at(-1)!],
+      ts: neededIndices.map((i) => evenSamples.ts[i]!),
+      vs: neededIndices.map((i) => smoothValues[i]!),
+      span: [evenSamples.ts[0]!, evenSamples.ts.at(-1)!],
     },
   ];
 }
@@ -64,14 +64,17 @@ function createKeys(layer: Layer, { prop, ts, vs, span: [from, to] }: Recorded):
   return keys.map(({ id }) => id);
 }
 
-/** Returns the ids of the keyframes on the part of the layer where the recording began. */
+/**
+ * Creates keyframes from the recorded values on all parts of the layer, if it was cut. Returns the ids of those on the
+ * part where the recording began.
+ */
 function createKeysAlong(recorded: Recorded): string[] {
   const layer = App.getLayer(recorded.layerId);
   if (!layer) return [];
   return writeAlong(layer, ...recorded.span, (piece) => createKeys(piece, recorded))[0]!;
 }
 
-function release(): MotionRecording | null {
+function endRecording(): MotionRecording | null {
   const ended = runningRecording;
   runningRecording = null;
   if (!ended) return null;
@@ -116,7 +119,7 @@ export const recording = {
   },
 
   finish(commit) {
-    const ended = release();
+    const ended = endRecording();
     if (!ended || !commit) return null;
     const items = ended.items.filter(({ layerId }) => App.getLayer(layerId));
     if (!items.length) {
@@ -124,13 +127,13 @@ export const recording = {
       return null;
     }
     const fps = util.fpsOf();
-    const found = items.flatMap((item) => reduced(item, fps));
-    if (!found.length) {
+    const results = items.flatMap((item) => keyframesFor(item, fps));
+    if (!results.length) {
       UI.toast("Ghi quá ngắn — hãy giữ chuột và kéo lâu hơn", "warn");
       return null;
     }
     const samples = items.reduce((sum, { ts }) => sum + ts.length, 0);
-    const keys = App.edit("Ghi chuyển động", () => found.flatMap(createKeysAlong));
+    const keys = App.edit("Ghi chuyển động", () => results.flatMap(createKeysAlong));
     pickKeys([...new Set(keys)]);
     lastTrail = { trail: ended.trail, time: performance.now() };
     setTimeout(() => Viewer.drawOverlay(), TRAIL_DURATION_MS);
@@ -141,7 +144,7 @@ export const recording = {
   },
 
   cancel() {
-    const ended = release();
+    const ended = endRecording();
     if (ended) UI.toast(CANCELLED);
     Renderer.request();
     Viewer.drawOverlay();

@@ -35,10 +35,10 @@ export class MotionRecording {
   readonly trail: Pair[] = [];
   readonly items: RecordedSamples[];
   /** Volume of the sound before the recording muted it. Null if the sound isn't muted. */
-  readonly #gain: number | null;
-  readonly #loop = Engine.loop;
+  readonly #volumeBefore: number | null;
+  readonly #loopBefore = Engine.loop;
   /** Functions that remove the event handlers of this recording. */
-  readonly #ends: (() => void)[] = [];
+  readonly #removeListeners: (() => void)[] = [];
 
   constructor(
     readonly kind: RecordedKind,
@@ -57,18 +57,19 @@ export class MotionRecording {
       return { layerId: layer.id, prop, kind, rts, ts: [], vs: [], grab };
     });
     this.#sample();
-    this.#ends.push(
+    this.#removeListeners.push(
       App.on("time:changed", ({ playing }) => playing && this.#sample()),
       App.on("play:end", () => void MotionRec.finish(true)),
     );
     Engine.rate = speed();
     Engine.loop = false;
-    // The hand already moves. What it does until the playhead follows would be missing in the movement.
+    // The user is already moving the pointer. If playback started with a delay, the beginning of the movement would be
+    // lost.
     Engine.startsAtOnce = true;
     Engine.play();
     const { master } = Engine;
-    this.#gain = master && !MotionRec.options.audio ? master.gain.value : null;
-    if (master && this.#gain !== null) master.gain.value = 0;
+    this.#volumeBefore = master && !MotionRec.options.audio ? master.gain.value : null;
+    if (master && this.#volumeBefore !== null) master.gain.value = 0;
   }
 
   #underPointer(layer: Layer, t: number): Pair {
@@ -96,13 +97,13 @@ export class MotionRecording {
 
   /** Ends the recording. Everything is restored except the playhead, which stays where it is. */
   end(): void {
-    for (const end of this.#ends) end();
+    for (const removeListener of this.#removeListeners) removeListener();
     for (const rt of this.items.flatMap(({ rts }) => rts)) delete rt.rec;
     if (Engine.playing) Engine.pause();
     Engine.rate = 1;
-    Engine.loop = this.#loop;
+    Engine.loop = this.#loopBefore;
     Engine.startsAtOnce = false;
-    if (Engine.master && this.#gain !== null) Engine.master.gain.value = this.#gain;
+    if (Engine.master && this.#volumeBefore !== null) Engine.master.gain.value = this.#volumeBefore;
     Engine.syncMedia(false);
     Renderer.request();
   }

@@ -10,47 +10,52 @@ import {
   type SavedPreset,
   type UserPreset,
 } from "../brush-library-api";
-import { addPreset, bare, kindOf } from "./presets";
+import { addPreset, kindOf, toSaved } from "./presets";
 import { storeSoon } from "./store";
 
 const FORMAT = "vqbrush";
 
-type Given = Pick<SavedPreset, "id" | "name" | "params"> & { kind: unknown };
+type FilePreset = Pick<SavedPreset, "id" | "name" | "params"> & { kind: unknown };
 
 /** Reads brush presets from a file. Files may be damaged, so ids and names that aren't text are ignored. */
-function presetsIn(list: readonly unknown[]): Given[] {
+function presetsIn(list: readonly unknown[]): FilePreset[] {
   const text = (value: unknown) => (typeof value === "string" ? value : "");
-  return (list as readonly (Partial<Given> | null)[]).flatMap((one) =>
+  return (list as readonly (Partial<FilePreset> | null)[]).flatMap((one) =>
     one?.params ? [{ id: text(one.id), name: text(one.name), kind: one.kind, params: one.params }] : [],
   );
 }
 
 /**
- * Returns the preset of the library that equals the given one, also if it was added earlier under another id, with a
- * number after its name. With `anyName`, the user may have renamed it since.
+ * Returns the preset of the library that has the same parameters as the given one, if its id or name is the same too.
+ * The library may have added a number to the name. With `anyName`, id and name may differ, because the user may have
+ * renamed the preset.
  */
-function presetLike({ id, name, params }: Given, anyName: boolean): PresetEntry | undefined {
+function equalPreset({ id, name, params }: FilePreset, anyName: boolean): PresetEntry | undefined {
   const isNumbered = (full: string) =>
     full.startsWith(`${name} `) && /^\d+$/.test(full.slice(name.length + 1));
   // `norm` returns the parameters in a fixed order, so equal parameters give equal JSON.
   const text = JSON.stringify(params);
-  const alike = BrushLib.all()
+  const equalPresets = BrushLib.all()
     .filter((one) => (anyName && !one.builtin) || one.id === id || one.name === name || isNumbered(one.name))
     .filter((one) => JSON.stringify(Brush.norm(one.params)) === text);
-  return alike.find((one) => one.id === id) ?? alike.find((one) => one.name === name) ?? alike[0];
+  return (
+    equalPresets.find((one) => one.id === id) ??
+    equalPresets.find((one) => one.name === name) ??
+    equalPresets[0]
+  );
 }
 
 /**
  * Adds missing presets to the brush library. Returns how many were added, and the id under which each given preset is
  * now available.
  */
-function addAll(list: readonly Given[], source: UserPreset["source"]) {
+function addAll(list: readonly FilePreset[], source: UserPreset["source"]) {
   const ids = new Map<string, string>();
   let added = 0;
   for (const given of list) {
     const params = Brush.norm(given.params);
     const name = given.name || "Preset nhập";
-    const known = presetLike({ ...given, name, params }, source === "project");
+    const known = equalPreset({ ...given, name, params }, source === "project");
     const kind = given.kind === "brush" || given.kind === "eraser" ? given.kind : kindOf(params);
     const id = known?.id ?? addPreset({ id: given.id, name, kind, params, source });
     if (given.id) ids.set(given.id, id);
@@ -68,7 +73,7 @@ function addAll(list: readonly Given[], source: UserPreset["source"]) {
 export const exchanging = {
   exportData(ids) {
     const chosen = BrushLib.all().filter((preset) => !ids || ids.includes(preset.id));
-    return { format: FORMAT, version: 1, app: App.version, presets: chosen.map(bare) };
+    return { format: FORMAT, version: 1, app: App.version, presets: chosen.map(toSaved) };
   },
 
   exportFile(ids) {
@@ -96,16 +101,16 @@ export const exchanging = {
 
   projectExport() {
     const used = Object.values(BrushLib.used);
-    return used.length ? used.map(bare) : undefined;
+    return used.length ? used.map(toSaved) : undefined;
   },
 
   projectImport(list) {
     BrushLib.used = {};
-    const carried = presetsIn(Array.isArray(list) ? list : []);
-    const { added, ids } = addAll(carried, "project");
-    for (const { id } of carried) {
+    const projectPresets = presetsIn(Array.isArray(list) ? list : []);
+    const { added, ids } = addAll(projectPresets, "project");
+    for (const { id } of projectPresets) {
       const preset = BrushLib.get(ids.get(id) ?? id);
-      if (preset) BrushLib.used[preset.id] = bare(preset);
+      if (preset) BrushLib.used[preset.id] = toSaved(preset);
     }
     if (added) UI.toast(`Dự án có ${added} preset cọ mới → đã thêm vào bảng "Cọ vẽ"`);
     return added;

@@ -12,11 +12,11 @@ import { Brush } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
 import { BrushLib } from "../brush-library-api";
 import { exchanging } from "./exchange";
-import { bare, presets } from "./presets";
-import { flush, recall } from "./store";
+import { presets, toSaved } from "./presets";
+import { flush, restoreLibrary } from "./store";
 
 Object.assign(BrushLib, presets, exchanging, { flush });
-recall();
+restoreLibrary();
 
 /**
  * When a stroke uses a brush preset, the project keeps a copy of the preset. The copy is taken from the library, so
@@ -25,7 +25,7 @@ recall();
 App.on("brush:stroke", ({ kind, box }) => {
   const id = Brush.activeId[kind];
   const preset = box && !BrushLib.used[id] ? BrushLib.get(id) : null;
-  if (preset) BrushLib.used[id] = bare(preset);
+  if (preset) BrushLib.used[id] = toSaved(preset);
 });
 
 documentSections.add({

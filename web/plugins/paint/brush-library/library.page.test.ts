@@ -9,7 +9,7 @@ import { App } from "../../../core/app";
 import { Brush } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
 import { BrushLib } from "../brush-library-api";
-import { recall } from "./store";
+import { restoreLibrary } from "./store";
 
 const toast = vi.fn();
 UI.toast = toast;
@@ -46,7 +46,7 @@ test("presets of the user: free names, favourites, and back after a reload right
   BrushLib.user = [];
   BrushLib.favs = {};
   Brush.reset("brush");
-  recall();
+  restoreLibrary();
   expect(BrushLib.get(id)).toMatchObject({ fav: true, params: { size: 33, taperIn: 20 } });
   expect([Brush.get("brush").size, BrushLib.rename("but-chi", "x"), BrushLib.remove("but-chi")]).toEqual([
     33,

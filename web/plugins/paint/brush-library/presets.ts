@@ -12,7 +12,7 @@ import { storeSoon } from "./store";
 
 export const kindOf = ({ blend }: BrushParams): BrushKind => (blend === "erase" ? "eraser" : "brush");
 
-export const bare = ({ id, name, kind, params }: SavedPreset): SavedPreset => ({
+export const toSaved = ({ id, name, kind, params }: SavedPreset): SavedPreset => ({
   id,
   name,
   kind,
@@ -51,7 +51,7 @@ export function addPreset(
   return id;
 }
 
-const own = (id: string) => BrushLib.user.find((preset) => preset.id === id);
+const ownPreset = (id: string) => BrushLib.user.find((preset) => preset.id === id);
 
 function changed(payload: { id: string; removed?: boolean; fav?: boolean }): void {
   storeSoon();
@@ -93,7 +93,7 @@ export const presets = {
   },
 
   updateFromCurrent(id, kind = Brush.kindOfTool()) {
-    const preset = own(id);
+    const preset = ownPreset(id);
     if (!preset) return false;
     preset.params = Brush.get(kind);
     changed({ id });
@@ -101,7 +101,7 @@ export const presets = {
   },
 
   rename(id, name) {
-    const preset = own(id);
+    const preset = ownPreset(id);
     if (!preset || !name.trim()) return false;
     preset.name = name.trim();
     changed({ id });
@@ -109,7 +109,7 @@ export const presets = {
   },
 
   remove(id) {
-    if (!own(id)) return false;
+    if (!ownPreset(id)) return false;
     BrushLib.user = BrushLib.user.filter((preset) => preset.id !== id);
     delete BrushLib.favs[id];
     for (const kind of ["brush", "eraser"] as const) {

@@ -21,7 +21,7 @@ interface Store {
 type StoredPreset = Omit<UserPreset, "builtin" | "source">;
 
 let hasChanges = false;
-let told = false;
+let hasWarned = false;
 const sharedPresets = new SharedEntries<StoredPreset>();
 const sharedFavs = new SharedEntries<1>();
 
@@ -64,9 +64,9 @@ function replaceLibrary(presets: ReadonlyMap<string, StoredPreset>, favs: Readon
 }
 
 function write(): void {
-  const now = readStored();
-  const presets = sharedPresets.merge(ownPresets(), now && presetsIn(now));
-  const favs = sharedFavs.merge(favsIn(BrushLib), now && favsIn(now));
+  const storedNow = readStored();
+  const presets = sharedPresets.merge(ownPresets(), storedNow && presetsIn(storedNow));
+  const favs = sharedFavs.merge(favsIn(BrushLib), storedNow && favsIn(storedNow));
   replaceLibrary(presets, favs);
   const active = (kind: BrushKind) => ({ id: Brush.activeId[kind], params: Brush.get(kind) });
   const value = {
@@ -78,8 +78,8 @@ function write(): void {
   if (stored.keep(KEY, value)) {
     sharedPresets.see(presets);
     sharedFavs.see(favs);
-  } else if (!told) {
-    told = true;
+  } else if (!hasWarned) {
+    hasWarned = true;
     UI.toast(FULL, "warn");
   }
 }
@@ -93,13 +93,13 @@ export function flush(): void {
   write();
 }
 
-const later = util.debounce(flush, STORE_DELAY_MS);
+const flushLater = util.debounce(flush, STORE_DELAY_MS);
 export function storeSoon(): void {
   hasChanges = true;
-  later();
+  flushLater();
 }
 
-function recallActive(
+function restoreActive(
   kind: BrushKind,
   saved: { id?: string; params?: Partial<BrushParams> } | undefined,
 ): void {
@@ -107,7 +107,7 @@ function recallActive(
 }
 
 /** Restores the brush library from the last session. */
-export function recall(): void {
+export function restoreLibrary(): void {
   const saved = readStored();
   if (!saved) return;
   const presets = presetsIn(saved);
@@ -116,7 +116,7 @@ export function recall(): void {
   sharedFavs.see(favs);
   replaceLibrary(presets, favs);
   const { active } = saved;
-  for (const kind of KINDS) recallActive(kind, active?.[kind]);
+  for (const kind of KINDS) restoreActive(kind, active?.[kind]);
   // The library was just read from the store, so it needn't be written.
   hasChanges = false;
 }

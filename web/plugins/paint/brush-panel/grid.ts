@@ -20,7 +20,7 @@ export interface GridHost {
   showMessage(text: string): void;
 }
 
-const plain = (kind: BrushKind): PresetEntry => ({
+const defaultPreset = (kind: BrushKind): PresetEntry => ({
   id: "default",
   name: "Mặc định (tròn cứng)",
   params: Brush.norm(kind === "eraser" ? { blend: "erase", size: 30 } : {}),
@@ -34,21 +34,21 @@ export class Grid {
   readonly el = h("div", { class: "bp-grid" });
   favouritesOnly = false;
   readonly #samples = new Map<string, HTMLCanvasElement>();
-  #wanted: { canvas: HTMLCanvasElement; params: BrushParams; key: string }[] = [];
-  #waiting = 0;
+  #unpainted: { canvas: HTMLCanvasElement; params: BrushParams; key: string }[] = [];
+  #frameRequest = 0;
 
   constructor(readonly host: GridHost) {}
 
   /** Clears all cached sample strokes. Called when brush tips or presets have changed. */
-  forget(): void {
+  clearSamples(): void {
     this.#samples.clear();
   }
 
   build(): void {
     const { host } = this;
-    const all = [plain(host.kind()), ...host.lib.all()];
+    const all = [defaultPreset(host.kind()), ...host.lib.all()];
     const shown = all.filter((preset) => !this.favouritesOnly || preset.fav);
-    this.#wanted = [];
+    this.#unpainted = [];
     this.el.replaceChildren(...shown.map((preset) => this.#card(preset)));
     this.#paintSoon();
   }
@@ -142,21 +142,21 @@ export class Grid {
   #sample(id: string, params: BrushParams): HTMLCanvasElement {
     const key = `${id}|${JSON.stringify(params)}`;
     const canvas = h("canvas", { width: WIDTH, height: HEIGHT });
-    const known = this.#samples.get(key);
-    if (known) canvas.getContext("2d")!.drawImage(known, 0, 0);
-    else this.#wanted.push({ canvas, params, key });
+    const cached = this.#samples.get(key);
+    if (cached) canvas.getContext("2d")!.drawImage(cached, 0, 0);
+    else this.#unpainted.push({ canvas, params, key });
     return canvas;
   }
 
   #paintSoon(): void {
-    cancelAnimationFrame(this.#waiting);
-    if (this.#wanted.length) this.#waiting = requestAnimationFrame(() => this.#paintSome());
+    cancelAnimationFrame(this.#frameRequest);
+    if (this.#unpainted.length) this.#frameRequest = requestAnimationFrame(() => this.#paintSome());
   }
 
   #paintSome(): void {
     const start = performance.now();
-    while (this.#wanted.length && performance.now() - start < MAX_PAINTING_MS) {
-      const { canvas, params, key } = this.#wanted.shift()!;
+    while (this.#unpainted.length && performance.now() - start < MAX_PAINTING_MS) {
+      const { canvas, params, key } = this.#unpainted.shift()!;
       try {
         Brush.previewStroke(canvas, params, { color: "#e9ecf4" });
       } catch (error) {

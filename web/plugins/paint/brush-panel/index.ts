@@ -81,13 +81,13 @@ class BrushPanel {
   }
 
   #head(): HTMLElement {
-    const only = h("input", { type: "checkbox" });
-    only.addEventListener("change", () => {
-      this.grid.favouritesOnly = only.checked;
+    const checkbox = h("input", { type: "checkbox" });
+    checkbox.addEventListener("change", () => {
+      this.grid.favouritesOnly = checkbox.checked;
       this.grid.build();
     });
     const buttons = this.kinds.map(({ button }) => button);
-    const favourites = h("label", { class: "bp-only" }, only, " ★ chỉ yêu thích");
+    const favourites = h("label", { class: "bp-only" }, checkbox, " ★ chỉ yêu thích");
     return h("div", { class: "bp-row" }, h("span", null, "Đang chỉnh:"), buttons, favourites);
   }
 
@@ -145,12 +145,12 @@ function listen(panel: BrushPanel): void {
     panel.grid.markEdited();
   });
   App.on("brush:presets", () => {
-    panel.grid.forget();
+    panel.grid.clearSamples();
     panel.grid.build();
   });
   for (const event of ["brush:tipready", "graphics:restored"] as const) {
     App.on(event, () => {
-      panel.grid.forget();
+      panel.grid.clearSamples();
       panel.grid.build();
       panel.drawLive();
     });

@@ -16,7 +16,7 @@ declare module "../../../tools/brush/api" {
   }
 }
 
-async function smaller(data: string): Promise<string> {
+async function reducedPicture(data: string): Promise<string> {
   if (!isPictureAddress(data) && (await isEndlessPicture(await (await fetch(data)).blob())))
     throw new Error(`ảnh ${ENDLESS_PICTURE}`);
   const picture = new Image();
@@ -36,7 +36,7 @@ async function smaller(data: string): Promise<string> {
 }
 
 Brush.setTipFromDataURL = async (kind, given) => {
-  const data = await smaller(given);
+  const data = await reducedPicture(given);
   Brush.tipImage(data);
   while (!Brush.tipReady(data))
     await new Promise<void>((resolve) => void App.once("brush:tipready", () => resolve()));

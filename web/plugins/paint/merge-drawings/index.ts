@@ -37,7 +37,10 @@ function contentOf(originals: Originals, frame: Frame, t: number): LayerRuntime 
   return { canvas: paint(originals, frame, t), strokeLog, strokeTrunc };
 }
 
-/** Returns the part of the drawing's layer that must be inside the merged bitmap. */
+/**
+ * Returns the part of the drawing that must be inside the merged bitmap: the whole layer, or only its painted part if
+ * `isTight` is true.
+ */
 function neededPart(layer: Layer, t: number, isTight: boolean) {
   const { w, h } = Renderer.layerSize(layer, t);
   const whole = { x0: 0, y0: 0, x1: w, y1: h };
@@ -49,14 +52,14 @@ function neededPart(layer: Layer, t: number, isTight: boolean) {
 
 function frameOf(layers: readonly Layer[], t: number): Frame {
   const { comp } = App.project;
-  const around = (isTight: boolean, maxSide: number) =>
+  const frameWith = (isTight: boolean, maxSide: number) =>
     frameAround(
       layers.map((layer) => neededPart(layer, t, isTight)),
       comp,
       maxSide,
     );
-  const { w, h } = around(false, Number.POSITIVE_INFINITY);
-  return around(Math.max(w, h) > Draw.MAX_SIDE, Draw.MAX_SIDE);
+  const { w, h } = frameWith(false, Number.POSITIVE_INFINITY);
+  return frameWith(Math.max(w, h) > Draw.MAX_SIDE, Draw.MAX_SIDE);
 }
 
 function addMerged(originals: Originals, { x, y, w, h }: Frame, content: LayerRuntime, t: number): Layer {
@@ -75,17 +78,17 @@ function addMerged(originals: Originals, { x, y, w, h }: Frame, content: LayerRu
   Object.assign(merged.rt, content);
   if (top.shy) merged.shy = true;
   if (top.locked) merged.locked = true;
-  // The row may have a parent.
+  // The timeline row may have a parent that moves the new drawing. Put the drawing back in its place.
   placeAt(merged, [1, 0, 0, 1, x + w / 2, y + h / 2], t);
   return merged;
 }
 
 /** Removes the layers that were merged, and the track mattes of other layers that refer to them. */
 function removeMerged(layers: readonly Layer[]): void {
-  const gone = new Set(layers.map(({ id }) => id));
+  const removedIds = new Set(layers.map(({ id }) => id));
   leaveAdjustments(layers);
-  Project.removeLayers([...gone]);
-  for (const layer of App.project.layers) if (gone.has(layer.matte?.src ?? "")) delete layer.matte;
+  Project.removeLayers([...removedIds]);
+  for (const layer of App.project.layers) if (removedIds.has(layer.matte?.src ?? "")) delete layer.matte;
 }
 
 /** Replaces the drawings by a new one with this content. */
@@ -107,7 +110,7 @@ function isEmpty(bitmap: Bitmap): boolean {
   try {
     return !paintedRegion((pen) => pen.drawImage(bitmap, 0, 0), bitmap.width, bitmap.height);
   } catch {
-    // There is no memory to look at the pixels.
+    // Reading the pixels needs much memory. If there isn't enough, assume that something is painted.
     return false;
   }
 }

@@ -4,19 +4,22 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Tracks } from "../../../model/tracks/api";
 
-/** The drawings that will be merged, and how they must be painted. */
+/** The drawings that are merged into one, and how they are painted into the merged drawing. */
 export interface Originals {
   /** The drawings from bottom to top. */
   layers: readonly Layer[];
-  /** Copies of the drawings that look as they must be painted, in the same order. */
+  /** Copies of the drawings, in the same order, with the opacity and the matte with which they are painted. */
   looks: readonly Layer[];
-  /** The layers of the composition, with these copies in place of the drawings. */
+  /** The layers of the composition, with the copies (`looks`) in place of the drawings. */
   all: Layer[];
   /** The matte that all drawings share. The merged drawing gets it too. */
   matte: Layer["matte"];
 }
 
-/** Returns the layer's highest opacity. What is just fading in or out must not stay pale or invisible for good. */
+/**
+ * Returns the layer's highest opacity. A drawing that is only fading in or out at the playhead would otherwise be pale
+ * in the merged drawing.
+ */
 const fullOpacity = ({ opacity, keys }: Layer): number =>
   keys["opacity"]?.length ? Math.max(...keys["opacity"].map(({ v }) => Number(v))) : opacity;
 
@@ -26,21 +29,26 @@ function matteOfAll([first, ...others]: readonly Layer[]): Layer["matte"] {
   return matte && others.every(isSame) ? util.clone(matte) : undefined;
 }
 
-/** Whether the matte is there at time `t`. Otherwise, the drawing would be merged without any of its paint. */
-function isCutOut(layer: Layer, t: number): boolean {
+/**
+ * Whether the layer has a matte that is visible at time `t`. A matte that isn't visible would hide the whole drawing,
+ * so it is ignored.
+ */
+function hasVisibleMatte(layer: Layer, t: number): boolean {
   const { comp, layers } = App.project;
-  const source = layer.matte && Renderer.matteSource(comp, layers, layer, t);
-  return Boolean(source && Renderer.isActive(source, t));
+  const matteLayer = layer.matte && Renderer.matteSource(comp, layers, layer, t);
+  return Boolean(matteLayer && Renderer.isActive(matteLayer, t));
 }
 
-/** Returns the adjustment layers that change only chosen layers, with some of the drawings among these. */
+/**
+ * Returns the adjustment layers that were set to change only certain layers, among them at least one of these drawings.
+ */
 function adjustmentsOf(layers: readonly Layer[]): Layer[] {
   const { AdjLayer } = App;
-  const isMeant = (one: Layer) => layers.some(({ id }) => AdjLayer?.targets(one).includes(id));
-  return App.project.layers.filter((one) => AdjLayer?.mode(one) === "sel" && isMeant(one));
+  const changesDrawing = (one: Layer) => layers.some(({ id }) => AdjLayer?.targets(one).includes(id));
+  return App.project.layers.filter((one) => AdjLayer?.mode(one) === "sel" && changesDrawing(one));
 }
 
-/** Whether the adjustment layer was chosen for all drawings, so that it can go on changing the merged one. */
+/** Whether the adjustment layer changes all of these drawings. It then goes on changing the merged one. */
 const isForAll = (adjustment: Layer, layers: readonly Layer[]): boolean =>
   layers.every(({ id }) => App.AdjLayer!.targets(adjustment).includes(id));
 
@@ -52,26 +60,29 @@ export function originalsOf(layers: readonly Layer[], t: number): Originals {
     fadeOut: 0,
     opacity: fullOpacity(layer),
     keys: { ...layer.keys, opacity: [] },
-    matte: !matte && isCutOut(layer, t) ? layer.matte : undefined,
+    matte: !matte && hasVisibleMatte(layer, t) ? layer.matte : undefined,
     // Without `wb`, the whole drawing is merged, even if an animated hand has drawn only a part of it at this time.
     wb: undefined,
   }));
-  const lasting = adjustmentsOf(layers).filter((one) => isForAll(one, layers));
+  const keptAdjustments = adjustmentsOf(layers).filter((one) => isForAll(one, layers));
   const all = App.project.layers
-    .filter((layer) => !lasting.includes(layer))
+    .filter((layer) => !keptAdjustments.includes(layer))
     .map((layer) => looks[layers.indexOf(layer)] ?? layer);
   return { layers, looks, all, matte };
 }
 
-/** The merged drawing contains the effect of adjustment layers that were only meant for some of the drawings. */
+/**
+ * Removes the drawings from the adjustment layers that change only some of them. The effect of these adjustment layers
+ * has already been painted into the merged drawing.
+ */
 export function leaveAdjustments(layers: readonly Layer[]): void {
   for (const one of adjustmentsOf(layers).filter((adjustment) => !isForAll(adjustment, layers)))
     for (const { id } of layers) App.AdjLayer!.setTarget(one, id, false);
 }
 
 /**
- * Whether the merged drawing can be on the row of the top one. A row with a matte would cut out all of its paint, also
- * that of drawings without this matte.
+ * Whether the merged drawing can be placed on the timeline row `row`, which contains the topmost original. If this row
+ * has a matte that only some of the originals had, the matte would also cut out the paint of the others.
  */
 export const fitsInto = (row: string | undefined, { matte }: Originals): boolean =>
   Boolean(matte) || !row || !Tracks.meta(row)?.matte;

@@ -14,17 +14,17 @@ export function strokesIn(frame: Frame, layer: Layer, t: number): StrokeRecord[]
   const [a, b, c, d] = world;
   const scale = Math.sqrt(Math.abs(a * d - b * c)) || 1;
   const { opacity } = Renderer.layerState(layer, t);
-  const move = (p: readonly number[]) =>
+  const convertPoints = (p: readonly number[]) =>
     p.flatMap((x, i) => {
       if (i % 2) return [];
-      const place = at(world, [x - w / 2, p[i + 1]! - h / 2]);
-      return [round(place[0] - frame.x, 1), round(place[1] - frame.y, 1)];
+      const position = at(world, [x - w / 2, p[i + 1]! - h / 2]);
+      return [round(position[0] - frame.x, 1), round(position[1] - frame.y, 1)];
     });
   return (layer.rt.strokeLog ?? []).map((stroke) => ({
     ...stroke,
     id: `${stroke.id}m`,
     w: round(stroke.w * scale, 1),
     a: round(util.clamp((stroke.a ?? 1) * opacity, 0.05, 1), 2),
-    p: move(stroke.p),
+    p: convertPoints(stroke.p),
   }));
 }

@@ -12,11 +12,12 @@ import { SELECTION_TOOLS } from "./tools/options";
 /** Priority of the commands for selected pixels. They come before all other commands with the same shortcut. */
 const HIGHEST_PRIORITY = 10;
 
-const has = () => PixelSel.has();
-const noKeys = () => App.state.selectedKeys.length === 0 && !isPicked("list-entry");
-const onLayer = () => has() && App.state.selection.includes(PixelSel.get()!.layerId) && noKeys();
+const hasSelection = () => PixelSel.has();
+const noOtherChoice = () => App.state.selectedKeys.length === 0 && !isPicked("list-entry");
+const onLayer = () =>
+  hasSelection() && App.state.selection.includes(PixelSel.get()!.layerId) && noOtherChoice();
 const otherLayerSelected = () => App.state.selection.length > 0 && !onLayer();
-const clipFilled = () => PixelSel.clipboard() !== null;
+const isClipboardFilled = () => PixelSel.clipboard() !== null;
 
 const orWarn = (done: boolean, text: string) => {
   if (!done) UI.toast(text, "warn");
@@ -26,20 +27,20 @@ const orWarn = (done: boolean, text: string) => {
 const reasonNotToSelect = (unselected: string): string =>
   supported(App.getSelectedLayer()) ? NOT_SHOWN : unselected;
 
-const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[] = [
+const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[] = [
   {
     id: "sel.copyToLayer",
     menu: ["select", 30, "line"],
     label: "Sao chép vùng chọn sang lớp mới (không có vùng chọn: nhân đôi lớp)",
     shortcut: "Ctrl+J",
-    run: () => (has() ? PixelSel.toLayer(false) : App.runCommand("edit.duplicate")),
+    run: () => (hasSelection() ? PixelSel.toLayer(false) : App.runCommand("edit.duplicate")),
   },
   {
     id: "sel.cutToLayer",
     menu: ["select", 31],
     label: "Cắt vùng chọn sang lớp mới",
     shortcut: "Ctrl+Shift+J",
-    enabled: has,
+    enabled: hasSelection,
     run: () => PixelSel.toLayer(true),
   },
   {
@@ -49,7 +50,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     shortcut: "Ctrl+C",
     priority: HIGHEST_PRIORITY,
     when: onLayer,
-    enabled: has,
+    enabled: hasSelection,
     run: () => PixelSel.copy(),
   },
   {
@@ -59,7 +60,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     shortcut: "Ctrl+X",
     priority: HIGHEST_PRIORITY,
     when: onLayer,
-    enabled: has,
+    enabled: hasSelection,
     run: () => PixelSel.cut(),
   },
   {
@@ -68,8 +69,8 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     label: "Dán vùng chọn đã sao chép thành lớp mới",
     shortcut: "Ctrl+V",
     priority: HIGHEST_PRIORITY,
-    when: () => App.clipKind === "pixels" && clipFilled(),
-    enabled: clipFilled,
+    when: () => App.clipKind === "pixels" && isClipboardFilled(),
+    enabled: isClipboardFilled,
     run: () => PixelSel.paste(),
   },
   {
@@ -79,7 +80,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     shortcut: "Ctrl+D",
     priority: HIGHEST_PRIORITY,
     when: onLayer,
-    enabled: has,
+    enabled: hasSelection,
     run: () => PixelSel.clear(),
   },
   {
@@ -101,7 +102,8 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     label: "Xóa điểm ảnh trong vùng chọn",
     shortcut: ["Delete", "Backspace"],
     priority: HIGHEST_PRIORITY,
-    when: () => has() && SELECTION_TOOLS.includes(App.state.tool) && noKeys() && !otherLayerSelected(),
+    when: () =>
+      hasSelection() && SELECTION_TOOLS.includes(App.state.tool) && noOtherChoice() && !otherLayerSelected(),
     run: () => PixelSel.clearPixels(),
   },
   {
@@ -132,7 +134,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     run: () => PixelSel.pathToSelection("sub"),
   },
 ];
-for (const command of offers) commands.add({ category: "Vùng chọn", ...command });
+for (const command of selectionCommands) commands.add({ category: "Vùng chọn", ...command });
 
 menus.add({ id: "select", label: "Vùng chọn", order: 42 });
 const isPathBegun = () => PixelSel.penPath().pts.length > 0;
@@ -149,9 +151,9 @@ escapeHandlers.add({
 escapeHandlers.add({
   id: "pixel-selection",
   order: 30,
-  isUnderWay: has,
+  isUnderWay: hasSelection,
   run: () => {
-    const selected = has();
+    const selected = hasSelection();
     if (selected) PixelSel.clear();
     return selected;
   },

@@ -46,8 +46,8 @@ export function pathCenter(path: FlatPath): Point {
 
 function selectInside(layer: Layer, path: FlatPath, op: SelectionOp, label: string): true {
   const { w, h } = sizeOf(layer);
-  const own = transformed(path, compToBmp(layer));
-  const mask = bentMask(layer, own, w, h) ?? pathMask(own, w, h);
+  const pathInLayer = transformed(path, compToBmp(layer));
+  const mask = bentMask(layer, pathInLayer, w, h) ?? pathMask(pathInLayer, w, h);
   step(opLabel(label, op), () => combine(layer, mask, op));
   return true;
 }
@@ -75,12 +75,12 @@ export const making = {
       return false;
     }
     const contiguous = App.state.toolOpts.selContig !== false;
-    const order = { x: px, y: py, tolerance: option("selTol"), contiguous, ...refineOpts() };
-    const mask = await wandOn(layer, size, order);
+    const task = { x: px, y: py, tolerance: option("selTol"), contiguous, ...refineOpts() };
+    const mask = await wandOn(layer, size, task);
     // Look the layer up again, because it may have been deleted or changed while its pixels were examined.
-    const now = App.project.mark === mark ? App.findLayer(layer.id) : null;
-    if (!mask || !now || sizeOf(now).w * sizeOf(now).h !== mask.length) return false;
-    step(opLabel("Đũa thần", op), () => combine(now, mask, op));
+    const layerNow = App.project.mark === mark ? App.findLayer(layer.id) : null;
+    if (!mask || !layerNow || sizeOf(layerNow).w * sizeOf(layerNow).h !== mask.length) return false;
+    step(opLabel("Đũa thần", op), () => combine(layerNow, mask, op));
     return true;
   },
 

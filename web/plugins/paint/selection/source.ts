@@ -26,9 +26,14 @@ export function pixelsOf(layer: Layer, { w, h }: { w: number; h: number }): Bitm
   const picture = pictureOf(layer);
   if (!picture) return null;
   if (layer.type === "drawing") return readBitmap(layer.rt)!;
-  const { pixels: kept } = photo ?? {};
-  if (layer.type === "image" && photo?.picture === picture && kept?.width === w && kept.height === h) {
-    return kept;
+  const { pixels: cachedPixels } = photo ?? {};
+  if (
+    layer.type === "image" &&
+    photo?.picture === picture &&
+    cachedPixels?.width === w &&
+    cachedPixels.height === h
+  ) {
+    return cachedPixels;
   }
   const pixels = safeBitmap(w, h);
   const pen = penOf(pixels);

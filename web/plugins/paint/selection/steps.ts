@@ -35,7 +35,7 @@ export function restore(snapshot: SelectionSnapshot | null): void {
   select({ layerId, w, h, mask: maskOfRuns(r, w * h) });
 }
 
-function same(a: SelectionSnapshot | null, b: SelectionSnapshot | null): boolean {
+function isSameSelection(a: SelectionSnapshot | null, b: SelectionSnapshot | null): boolean {
   if (!a || !b || a === b) return a === b;
   if (a.layerId !== b.layerId || a.w !== b.w || a.h !== b.h || a.r.length !== b.r.length) return false;
   return a.r.every((v, i) => v === b.r[i]);
@@ -45,7 +45,7 @@ function same(a: SelectionSnapshot | null, b: SelectionSnapshot | null): boolean
  * Returns the newest undo step, or null if there is none. The result must not be undefined, because `record` would
  * replace it by its default argument.
  */
-const newest = (): HistoryEntry | null => History.undoStack.at(-1) ?? null;
+const newestStep = (): HistoryEntry | null => History.undoStack.at(-1) ?? null;
 
 /**
  * Creates an undo step for a change of the selection, which doesn't count as a change of the project. `before`: the
@@ -55,15 +55,15 @@ const newest = (): HistoryEntry | null => History.undoStack.at(-1) ?? null;
 export function record(
   label: string,
   before: SelectionSnapshot | null,
-  top: HistoryEntry | null = newest(),
+  top: HistoryEntry | null = newestStep(),
 ): HistoryEntry | null {
   const after = takeSnapshot();
-  if (same(before, after)) return null;
+  if (isSameSelection(before, after)) return null;
   const actions = { undo: () => restore(before), redo: () => restore(after) };
-  const edit = newest();
-  if (edit && edit !== top) {
-    History.chain(edit, actions);
-    return edit;
+  const newestNow = newestStep();
+  if (newestNow && newestNow !== top) {
+    History.chain(newestNow, actions);
+    return newestNow;
   }
   const _bytes = (before?.r.byteLength ?? 0) + (after?.r.byteLength ?? 0);
   return History.push({ label, kind: "pixelsel", noDirty: true, _bytes, ...actions });
@@ -74,7 +74,7 @@ let depth = 0;
 /** Runs a change of the selection as one undo step. Nested calls become part of the same step. */
 export function step<T>(label: string, change: () => T): T {
   const before = takeSnapshot();
-  const top = newest();
+  const top = newestStep();
   let result: T;
   depth++;
   try {

@@ -5,9 +5,9 @@ import { frameFollowers, type PaintEdit, type PaintedStroke, paintHooks } from "
 import { History, type HistoryEntry } from "../../../model/history/api";
 import { StrokeLog, type StrokeLogApi, type StrokeRecord } from "../stroke-log-api";
 
-let made = 0;
+let loggedStrokes = 0;
 
-const tenth = (v: number) => Math.round(v * 10) / 10;
+const roundToTenth = (v: number) => Math.round(v * 10) / 10;
 const brushStrokes = (layer: Layer | null | undefined) => StrokeLog.list(layer).filter(({ e }) => !e);
 
 const members: StrokeLogApi = {
@@ -48,12 +48,12 @@ function recordOf(
 ): StrokeRecord {
   const { x, y } = shift ?? { x: 0, y: 0 };
   return {
-    id: `s${Date.now().toString(36)}${++made}`,
+    id: `s${Date.now().toString(36)}${++loggedStrokes}`,
     e: erase ? 1 : 0,
     c: color || "#000000",
-    w: tenth(sizePx || 4),
+    w: roundToTenth(sizePx || 4),
     a: Math.round(util.clamp(opacity / 100, 0.05, 1) * 100) / 100,
-    p: points.flatMap((point) => [tenth(point.x - x), tenth(point.y - y)]),
+    p: points.flatMap((point) => [roundToTenth(point.x - x), roundToTenth(point.y - y)]),
   };
 }
 
@@ -77,13 +77,13 @@ function log(edit: PaintEdit, stroke: PaintedStroke, step: HistoryEntry): void {
 
 function clear({ layer }: PaintEdit, step: HistoryEntry): void {
   const before = StrokeLog.list(layer);
-  const put = (records: readonly StrokeRecord[]) => {
+  const replaceLog = (records: readonly StrokeRecord[]) => {
     const found = App.findLayer(layer.id);
     if (found) StrokeLog.set(found, records);
   };
   layer.rt.strokeTrunc = false;
-  put([]);
-  History.chain(step, { undo: () => put(before), redo: () => put([]) });
+  replaceLog([]);
+  History.chain(step, { undo: () => replaceLog(before), redo: () => replaceLog([]) });
 }
 
 paintHooks.add({
@@ -103,7 +103,7 @@ frameFollowers.add({
     if (!strokeLog || !(x || y)) return;
     const moved = ({ p, ...record }: StrokeRecord) => ({
       ...record,
-      p: p.map((v, i) => tenth(v + (i % 2 ? y : x))),
+      p: p.map((v, i) => roundToTenth(v + (i % 2 ? y : x))),
     });
     StrokeLog.set(layer, strokeLog.map(moved));
   },

@@ -4,8 +4,8 @@ import { takingTurns } from "../../../../core/turns";
 import { Media } from "../../../../engine/media/api";
 import type { PixelSelection } from "../../selection-api";
 import { pictureOf, pixelsOf } from "../source";
-import { type Refinement, type WandOrder, wandMask } from "./wand";
-import type { MaskOrder } from "./worker";
+import { type Refinement, type WandTask, wandMask } from "./wand";
+import type { MaskTask } from "./worker";
 import MaskWorker from "./worker?worker&inline";
 
 interface Size {
@@ -21,7 +21,7 @@ let worker: Worker | null = null;
 /** Runs the worker's tasks one after another, because each click depends on the previous selection. */
 const runInOrder = takingTurns();
 
-const ask = (order: MaskOrder, transfer: Transferable[] = []): Promise<Uint8Array> =>
+const runInWorker = (task: MaskTask, transfer: Transferable[] = []): Promise<Uint8Array> =>
   new Promise((resolve, reject) => {
     worker ??= new MaskWorker();
     worker.onmessage = ({ data }: MessageEvent<Uint8Array>) => resolve(data);
@@ -29,7 +29,7 @@ const ask = (order: MaskOrder, transfer: Transferable[] = []): Promise<Uint8Arra
       event.preventDefault();
       reject(new Error(event.message));
     };
-    worker.postMessage(order, transfer);
+    worker.postMessage(task, transfer);
   });
 
 /** The file of the photo that the worker has already decoded. */
@@ -43,7 +43,7 @@ App.on("project:changed", ({ reset }) => {
   });
 });
 
-async function askFor(layer: Layer, size: Size, order: WandOrder): Promise<Uint8Array | null> {
+async function wandInWorker(layer: Layer, size: Size, task: WandTask): Promise<Uint8Array | null> {
   const shown = pictureOf(layer);
   const file = layer.type === "image" && Media.get(layer.data.mediaId)?.file;
   if (shown && file) {
@@ -52,7 +52,7 @@ async function askFor(layer: Layer, size: Size, order: WandOrder): Promise<Uint8
     const picture = file === decodedFile ? null : file;
     decodedFile = file;
     try {
-      return await ask({ picture, ...size, ...order });
+      return await runInWorker({ picture, ...size, ...task });
     } catch {
       // The worker couldn't decode the file, which always happens with vector pictures. Forget the file. The code
       // below decodes the picture in the page and sends its pixels to the worker.
@@ -60,20 +60,20 @@ async function askFor(layer: Layer, size: Size, order: WandOrder): Promise<Uint8
     }
   }
   const picture = shown && (await createImageBitmap(file ? pixelsOf(layer, size)! : (shown as ImageBitmap)));
-  return picture && ask({ picture, ...size, ...order }, [picture]);
+  return picture && runInWorker({ picture, ...size, ...task }, [picture]);
 }
 
 /** Selects pixels of the layer with the magic wand. Returns null if the layer's picture is no longer available. */
-export const wandOn = (layer: Layer, size: Size, order: WandOrder): Promise<Uint8Array | null> =>
+export const wandOn = (layer: Layer, size: Size, task: WandTask): Promise<Uint8Array | null> =>
   runInOrder(async () => {
     const { w, h } = size;
-    if (isLarge(size)) return askFor(layer, size, order);
+    if (isLarge(size)) return wandInWorker(layer, size, task);
     const pen = pixelsOf(layer, size)?.getContext("2d");
-    return pen ? wandMask((y, count) => pen.getImageData(0, y, w, count).data, w, h, order) : null;
+    return pen ? wandMask((y, count) => pen.getImageData(0, y, w, count).data, w, h, task) : null;
   });
 
-export const refineAway = ({ mask, w, h }: PixelSelection, options: Refinement): Promise<Uint8Array> =>
+export const refineInWorker = ({ mask, w, h }: PixelSelection, options: Refinement): Promise<Uint8Array> =>
   runInOrder(() => {
     const copy = mask.slice();
-    return ask({ mask: copy, w, h, ...options }, [copy.buffer]);
+    return runInWorker({ mask: copy, w, h, ...options }, [copy.buffer]);
   });

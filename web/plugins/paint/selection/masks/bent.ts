@@ -20,7 +20,7 @@ function boxOf(points: Float64Array, corners: readonly number[]): Box {
   return { x0: Math.min(...xs), y0: Math.min(...ys), x1: Math.max(...xs), y1: Math.max(...ys) };
 }
 
-const meets = (a: Box, b: Box): boolean => a.x0 <= b.x1 && b.x0 <= a.x1 && a.y0 <= b.y1 && b.y0 <= a.y1;
+const overlaps = (a: Box, b: Box): boolean => a.x0 <= b.x1 && b.x0 <= a.x1 && a.y0 <= b.y1 && b.y0 <= a.y1;
 
 function gridOf(w: number, h: number): { points: Float64Array; triangles: Triangle[] } {
   const side = Math.max(MIN_CELL_PX, Math.max(w, h) / GRID_CELLS);
@@ -41,7 +41,8 @@ function gridOf(w: number, h: number): { points: Float64Array; triangles: Triang
   return { points, triangles: triangles.flat() };
 }
 
-const from = (points: Float64Array, { x0, y0 }: Box) => points.map((value, i) => value - (i % 2 ? y0 : x0));
+const relativeTo = (points: Float64Array, { x0, y0 }: Box) =>
+  points.map((value, i) => value - (i % 2 ? y0 : x0));
 
 /**
  * Returns the mask of the pixels of a deformed picture that lie inside a path, or null if the picture isn't deformed.
@@ -51,22 +52,22 @@ const from = (points: Float64Array, { x0, y0 }: Box) => points.map((value, i) =>
  */
 export function bentMask(layer: Layer, path: FlatPath, w: number, h: number): Uint8Array | null {
   const { points, triangles } = gridOf(w, h);
-  const shown = Draw.bentPoints(layer, points);
-  if (!shown) return null;
+  const deformedPoints = Draw.bentPoints(layer, points);
+  if (!deformedPoints) return null;
   const mask = new Uint8Array(w * h);
   const pathBox = boxOfPath(path);
-  const covered = pathBox
-    ? triangles.filter((triangle) => meets(boxOf(shown, triangle), pathBox)).flat()
+  const coveredTriangles = pathBox
+    ? triangles.filter((triangle) => overlaps(boxOf(deformedPoints, triangle), pathBox)).flat()
     : [];
-  if (!covered.length) return mask;
-  const corners = [...new Set(covered)];
-  const [source, target] = [boxOf(shown, corners), boxOf(points, corners)];
+  if (!coveredTriangles.length) return mask;
+  const corners = [...new Set(coveredTriangles)];
+  const [source, target] = [boxOf(deformedPoints, corners), boxOf(points, corners)];
   const [left, top] = [Math.floor(target.x0), Math.floor(target.y0)];
   const [width, height] = [Math.ceil(target.x1) - left, Math.ceil(target.y1) - top];
   const [across, down] = [source.x1 - source.x0, source.y1 - source.y0];
   Renderer.borrowing(() => {
     const ctx = Renderer.canvas(width, height, { read: true });
-    const mesh = new Mesh(across, down, from(shown, source), covered);
+    const mesh = new Mesh(across, down, relativeTo(deformedPoints, source), coveredTriangles);
     const picture = {
       width: across,
       height: down,
@@ -78,7 +79,7 @@ export function bentMask(layer: Layer, path: FlatPath, w: number, h: number): Ui
         pen.fill();
       },
     };
-    drawMesh(ctx, mesh, from(points, { ...target, x0: left, y0: top }), picture, false);
+    drawMesh(ctx, mesh, relativeTo(points, { ...target, x0: left, y0: top }), picture, false);
     alphaInto(mask, w, ctx.getImageData(0, 0, width, height), left, top);
   });
   return mask;

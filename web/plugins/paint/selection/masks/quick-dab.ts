@@ -32,8 +32,8 @@ function colourUnder({ data, width }: Picture, { x, y, r }: Dab, brush: Box): Co
     }
   }
   if (!count) {
-    const near = (v: number, from: number, to: number) => Math.min(to - 1, Math.max(from, Math.round(v)));
-    add(near(x, brush.x0, brush.x1), near(y, brush.y0, brush.y1));
+    const clampTo = (v: number, from: number, to: number) => Math.min(to - 1, Math.max(from, Math.round(v)));
+    add(clampTo(x, brush.x0, brush.x1), clampTo(y, brush.y0, brush.y1));
   }
   return sum.map((v) => v / count) as unknown as Colour;
 }
@@ -69,32 +69,33 @@ export function quickDab(picture: Picture, dab: Dab): Uint8Array | null {
     y1: Math.min(height, Math.ceil(y + r) + 1),
   };
   if (brush.x0 >= brush.x1 || brush.y0 >= brush.y1) return null;
-  const far = distances(picture, colourUnder(picture, dab, brush));
-  const marks = new Uint8Array(far.length);
-  const stack = new Int32Array(far.length);
-  let height0 = 0;
+  const differences = distances(picture, colourUnder(picture, dab, brush));
+  const marks = new Uint8Array(differences.length);
+  const stack = new Int32Array(differences.length);
+  let stackSize = 0;
   const mark = (i: number) => {
     marks[i] = 255;
-    stack[height0++] = i;
+    stack[stackSize++] = i;
   };
   for (let py = brush.y0; py < brush.y1; py++) {
     for (let px = brush.x0; px < brush.x1; px++) {
       const i = py * width + px;
-      if ((px - x) ** 2 + (py - y) ** 2 <= r * r && far[i]! <= 2 * tolerance) mark(i);
+      if ((px - x) ** 2 + (py - y) ** 2 <= r * r && differences[i]! <= 2 * tolerance) mark(i);
     }
   }
-  const reach = (REACH_RADII * r) ** 2;
-  const grow = (i: number, px: number, py: number) => {
-    if (!marks[i] && far[i]! <= tolerance && (px - x) ** 2 + (py - y) ** 2 <= reach) mark(i);
+  const maxSquaredDistance = (REACH_RADII * r) ** 2;
+  const markIfSimilar = (i: number, px: number, py: number) => {
+    if (!marks[i] && differences[i]! <= tolerance && (px - x) ** 2 + (py - y) ** 2 <= maxSquaredDistance)
+      mark(i);
   };
-  while (height0) {
-    const i = stack[--height0]!;
+  while (stackSize) {
+    const i = stack[--stackSize]!;
     const px = i % width;
     const py = (i - px) / width;
-    if (px > 0) grow(i - 1, px - 1, py);
-    if (px < width - 1) grow(i + 1, px + 1, py);
-    if (py > 0) grow(i - width, px, py - 1);
-    if (py < height - 1) grow(i + width, px, py + 1);
+    if (px > 0) markIfSimilar(i - 1, px - 1, py);
+    if (px < width - 1) markIfSimilar(i + 1, px + 1, py);
+    if (py > 0) markIfSimilar(i - width, px, py - 1);
+    if (py < height - 1) markIfSimilar(i + width, px, py + 1);
   }
   return marks;
 }

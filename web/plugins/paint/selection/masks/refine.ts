@@ -27,24 +27,24 @@ class Islands {
     readonly maxSize: number,
   ) {}
 
-  turnSmall(): void {
+  invertSmallIslands(): void {
     const { bits } = this.area;
-    for (let i = 0; i < bits.length; i++) if (bits[i] === this.value) this.#follow(i);
+    for (let i = 0; i < bits.length; i++) if (bits[i] === this.value) this.#examineIsland(i);
     for (let i = 0; i < bits.length; i++) if (bits[i] === LARGE) bits[i] = this.value;
   }
 
-  #follow(seed: number): void {
+  #examineIsland(seed: number): void {
     const { w } = this.area;
     const [x, y] = [seed % w, Math.floor(seed / w)];
     this.#box = { x0: x, y0: y, x1: x, y1: y };
     this.#mark = MAYBE;
     this.#stack.push(seed);
-    while (this.#stack.length) this.#run(this.#stack.pop()!);
-    if (this.#mark === MAYBE) this.#settle(1 - this.value);
+    while (this.#stack.length) this.#markRow(this.#stack.pop()!);
+    if (this.#mark === MAYBE) this.#replaceMarks(1 - this.value);
   }
 
   /** Marks the connected pixels in the row of the pixel `at`, and continues with the rows above and below. */
-  #run(at: number): void {
+  #markRow(at: number): void {
     const { bits, w } = this.area;
     const { value } = this;
     if (bits[at] !== value) return;
@@ -53,9 +53,9 @@ class Islands {
     while (from > row && bits[from - 1] === value) from--;
     let to = from;
     while (to < row + w && bits[to] === value) bits[to++] = this.#mark;
-    for (const beside of [row - w, row + w]) {
+    for (const neighbourRow of [row - w, row + w]) {
       let open = false;
-      for (let i = from - row + beside, end = to - row + beside; i < end; i++) {
+      for (let i = from - row + neighbourRow, end = to - row + neighbourRow; i < end; i++) {
         const next = bits[i] === value;
         if (next && !open) this.#stack.push(i);
         open = next;
@@ -74,10 +74,10 @@ class Islands {
     const atEdge = this.value === 0 && (left === 0 || right === w - 1 || y === 0 || y === h - 1);
     if (!atEdge && Math.max(box.x1 - box.x0, box.y1 - box.y0) < this.maxSize) return;
     this.#mark = LARGE;
-    this.#settle(LARGE);
+    this.#replaceMarks(LARGE);
   }
 
-  #settle(value: number): void {
+  #replaceMarks(value: number): void {
     const { bits, w } = this.area;
     const { x0, y0, x1, y1 } = this.#box;
     for (let y = y0; y <= y1; y++) {
@@ -107,9 +107,9 @@ export function refineMask(
   minSize: number,
   smooth: number,
 ): Uint8Array {
-  const least = Math.max(0, Math.round(Number(minSize) || 0));
+  const minIslandSize = Math.max(0, Math.round(Number(minSize) || 0));
   const strength = Math.max(0, Number(smooth) || 0);
-  if (!least && !strength) return mask;
+  if (!minIslandSize && !strength) return mask;
   const box = areaBox(mask, w, h, 1 + (strength ? Math.ceil(strength) * 2 + 2 : 0));
   if (!box) return mask;
   const { x0, y0 } = box;
@@ -118,19 +118,19 @@ export function refineMask(
     h: box.y1 - y0,
     bits: new Uint8Array((box.x1 - x0) * (box.y1 - y0)),
   };
-  const rows = (use: (inMask: number, inArea: number) => void) => {
-    for (let y = 0; y < area.h; y++) use((y0 + y) * w + x0, y * area.w);
+  const forEachRow = (copyRow: (inMask: number, inArea: number) => void) => {
+    for (let y = 0; y < area.h; y++) copyRow((y0 + y) * w + x0, y * area.w);
   };
-  rows((from, to) => {
+  forEachRow((from, to) => {
     for (let x = 0; x < area.w; x++) area.bits[to + x] = mask[from + x]! >= MIN_SELECTED ? 1 : 0;
   });
-  if (least) {
-    new Islands(area, 1, least).turnSmall();
-    new Islands(area, 0, least).turnSmall();
+  if (minIslandSize) {
+    new Islands(area, 1, minIslandSize).invertSmallIslands();
+    new Islands(area, 0, minIslandSize).invertSmallIslands();
   }
   if (strength) smoothEdge(area, strength);
   const refined = mask.slice();
-  rows((to, from) => {
+  forEachRow((to, from) => {
     for (let x = 0; x < area.w; x++) refined[to + x] = area.bits[from + x] ? 255 : 0;
   });
   return refined;

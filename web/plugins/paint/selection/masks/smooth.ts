@@ -14,7 +14,7 @@ interface Radii {
   soft: number;
 }
 
-function isPlain({ bits, w }: BitMask, { x0, y0, x1, y1 }: Box): boolean {
+function isUniform({ bits, w }: BitMask, { x0, y0, x1, y1 }: Box): boolean {
   const first = bits[y0 * w + x0];
   for (let row = y0 * w; row < y1 * w; row += w) {
     for (let i = row + x0; i < row + x1; i++) if (bits[i] !== first) return false;
@@ -29,13 +29,13 @@ function smoothed({ bits, w }: BitMask, { x0, y0, x1, y1 }: Box, { gap, soft }: 
     const from = (y0 + y) * w + x0;
     grey.set(bits.subarray(from, from + across), y * across);
   }
-  const spare = new Float32Array(grey.length);
+  const buffer = new Float32Array(grey.length);
   const blur = (radius: number) => {
-    blurRows(grey, spare, radius, across, down);
-    blurColumns(spare, grey, radius, across, down);
+    blurRows(grey, buffer, radius, across, down);
+    blurColumns(buffer, grey, radius, across, down);
   };
-  const applyThreshold = (least: number) => {
-    for (let i = 0; i < grey.length; i++) grey[i] = grey[i]! >= least ? 1 : 0;
+  const applyThreshold = (threshold: number) => {
+    for (let i = 0; i < grey.length; i++) grey[i] = grey[i]! >= threshold ? 1 : 0;
   };
   // Close narrow gaps in the selection: enlarge the selected area until its parts touch, then shrink it again. Both
   // steps blur the mask and then apply a threshold. `singlePixelValue` is what blurring adds to a pixel for each
@@ -55,16 +55,17 @@ function smoothed({ bits, w }: BitMask, { x0, y0, x1, y1 }: Box, { gap, soft }: 
 export function smoothEdge(area: BitMask, strength: number): void {
   const { w, h } = area;
   const radii = { gap: Math.max(1, Math.round(strength / 2)), soft: Math.max(1, Math.round(strength / 3)) };
-  const reach = 2 * (radii.gap + radii.soft);
+  const margin = 2 * (radii.gap + radii.soft);
   const before = { ...area, bits: area.bits.slice() };
   for (let y0 = 0; y0 < h; y0 += TILE_SIDE_PX) {
     for (let x0 = 0; x0 < w; x0 += TILE_SIDE_PX) {
       const tile = { x0, y0, x1: Math.min(w, x0 + TILE_SIDE_PX), y1: Math.min(h, y0 + TILE_SIDE_PX) };
-      const seen = wholePixels(tile, w, h, reach)!;
-      if (isPlain(before, seen)) continue;
-      const grey = smoothed(before, seen, radii);
+      const tileWithMargin = wholePixels(tile, w, h, margin)!;
+      if (isUniform(before, tileWithMargin)) continue;
+      const grey = smoothed(before, tileWithMargin, radii);
       for (let y = y0; y < tile.y1; y++) {
-        const from = (y - seen.y0) * (seen.x1 - seen.x0) + x0 - seen.x0;
+        const from =
+          (y - tileWithMargin.y0) * (tileWithMargin.x1 - tileWithMargin.x0) + x0 - tileWithMargin.x0;
         area.bits.set(grey.subarray(from, from + tile.x1 - x0), y * w + x0);
       }
     }

@@ -10,7 +10,7 @@ export interface Refinement {
 }
 
 /** The clicked pixel, and the options of the magic wand. */
-export interface WandOrder extends Refinement {
+export interface WandTask extends Refinement {
   x: number;
   y: number;
   tolerance: number;
@@ -28,8 +28,8 @@ export type RowReader = (y: number, count: number) => Uint8ClampedArray;
 export const ROWS_PER_READ = 64;
 
 /** Returns the magic wand's mask, which selects all pixels that resemble the clicked one. */
-export function wandMask(rows: RowReader, w: number, h: number, order: WandOrder): Uint8Array {
-  const { x, y, tolerance, contiguous, min, smooth } = order;
+export function wandMask(rows: RowReader, w: number, h: number, task: WandTask): Uint8Array {
+  const { x, y, tolerance, contiguous, min, smooth } = task;
   const mark = alike(rows(y, 1).slice(x * 4, x * 4 + 4), tolerance);
   const similarPixels = new Uint8Array(w * h);
   for (let top = 0; top < h; top += ROWS_PER_READ)

@@ -1,5 +1,5 @@
 import { refineMask } from "./refine";
-import { type Refinement, ROWS_PER_READ, type RowReader, type WandOrder, wandMask } from "./wand";
+import { type Refinement, ROWS_PER_READ, type RowReader, type WandTask, wandMask } from "./wand";
 
 interface Size {
   w: number;
@@ -13,8 +13,8 @@ interface Size {
 type TaskPicture = ImageBitmap | Blob | null;
 
 /** A task for the worker: either select pixels of a picture with the magic wand, or clean up a selection mask. */
-export type MaskOrder =
-  (Size & WandOrder & { picture: TaskPicture }) | (Size & Refinement & { mask: Uint8Array });
+export type MaskTask =
+  (Size & WandTask & { picture: TaskPicture }) | (Size & Refinement & { mask: Uint8Array });
 
 /**
  * The photo on which the user last clicked with the magic wand, decoded. The bitmap is kept because the next click is
@@ -41,20 +41,20 @@ function rowsOf(bitmap: ImageBitmap, w: number): RowReader {
   };
 }
 
-async function work(order: MaskOrder): Promise<Uint8Array> {
-  const { w, h } = order;
-  if ("mask" in order) return refineMask(order.mask, w, h, order.min, order.smooth);
-  const bitmap = await bitmapOf(order.picture);
+async function work(task: MaskTask): Promise<Uint8Array> {
+  const { w, h } = task;
+  if ("mask" in task) return refineMask(task.mask, w, h, task.min, task.smooth);
+  const bitmap = await bitmapOf(task.picture);
   const fits = bitmap.width === w && bitmap.height === h;
-  const sized = fits
+  const scaledBitmap = fits
     ? bitmap
     : await createImageBitmap(bitmap, { resizeWidth: w, resizeHeight: h, resizeQuality: "high" });
-  const mask = wandMask(rowsOf(sized, w), w, h, order);
-  for (const used of [bitmap, sized]) if (used !== photo) used.close();
+  const mask = wandMask(rowsOf(scaledBitmap, w), w, h, task);
+  for (const usedBitmap of [bitmap, scaledBitmap]) if (usedBitmap !== photo) usedBitmap.close();
   return mask;
 }
 
-addEventListener("message", async ({ data }: MessageEvent<MaskOrder>) => {
+addEventListener("message", async ({ data }: MessageEvent<MaskTask>) => {
   try {
     const mask = await work(data);
     postMessage(mask, { transfer: [mask.buffer] });

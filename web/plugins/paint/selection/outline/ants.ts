@@ -53,8 +53,8 @@ function pathOf(loops: readonly ArrayLike<number>[]): Path2D {
 
 function currentOutline(): Outline {
   const now = performance.now();
-  const fresh = outline?.version === selectionState.version;
-  if (outline && (fresh || (selectionState.stroking && now - outline.built < REBUILD_MS))) return outline;
+  const isCurrent = outline?.version === selectionState.version;
+  if (outline && (isCurrent || (selectionState.stroking && now - outline.built < REBUILD_MS))) return outline;
   const { mask, w, h } = selectionState.selection!;
   const loops = buildOutline(mask, w, h);
   const corners = loops.reduce((sum, loop) => sum + loop.length / 2, 0);
@@ -91,10 +91,10 @@ for (const event of ["project:changed", "comp:changed", "time:changed"] as const
  * have thousands of loops.
  */
 function bentPath(layer: Layer, { loops }: Outline): Path2D {
-  const fine = loops.map(withMorePoints);
-  const shown = Draw.bentPoints(layer, Float64Array.from(fine.flat()))!;
+  const detailedLoops = loops.map(withMorePoints);
+  const deformedPoints = Draw.bentPoints(layer, Float64Array.from(detailedLoops.flat()))!;
   let from = 0;
-  return pathOf(fine.map(({ length }) => shown.subarray(from, (from += length))));
+  return pathOf(detailedLoops.map(({ length }) => deformedPoints.subarray(from, (from += length))));
 }
 
 /** Returns the selection's outline in pixels of the layer's frame, including the layer's deformation. */
@@ -105,9 +105,9 @@ function shownPath(layer: Layer): Path2D {
     deformedOutline = { of: outline, path: bentPath(layer, outline) };
     return deformedOutline.path;
   }
-  const still = new Path2D();
-  still.addPath(outline.path, new DOMMatrix([1, 0, 0, 1, temporaryShift.x, temporaryShift.y]));
-  return still;
+  const path = new Path2D();
+  path.addPath(outline.path, new DOMMatrix([1, 0, 0, 1, temporaryShift.x, temporaryShift.y]));
+  return path;
 }
 
 function tick(): void {

@@ -13,7 +13,7 @@ import { atShownSize } from "./enlarge";
 import { followPlayhead } from "./follow";
 
 /** Returns how many pixels beyond its edge a selection changes when the edge is softened. */
-const reachOf = (feather: number): number => (feather ? Math.ceil(feather * 1.5) + 1 : 0);
+const marginFor = (feather: number): number => (feather ? Math.ceil(feather * 1.5) + 1 : 0);
 
 /**
  * Draws the part of the selection inside a box as a picture. The red value of each pixel tells how strongly the pixel
@@ -43,19 +43,19 @@ function selectionPicture(layer: Layer, { mask, w, h }: PixelSelection, { x0, y0
 function softened(layer: Layer, selection: PixelSelection, box: Box, feather: number): Uint8Array {
   const { x0, y0, x1, y1 } = box;
   const sigma = feather / 2;
-  const reach = reachOf(feather);
-  const around = { x0: x0 - reach, y0: y0 - reach, x1: x1 + reach, y1: y1 + reach };
-  const image = selectionPicture(layer, selection, around);
-  const hard = safeBitmap(image.width, image.height);
-  penOf(hard).putImageData(image, 0, 0);
-  let soft = safeBitmap(image.width, image.height);
+  const margin = marginFor(feather);
+  const boxWithMargin = { x0: x0 - margin, y0: y0 - margin, x1: x1 + margin, y1: y1 + margin };
+  const image = selectionPicture(layer, selection, boxWithMargin);
+  const sharpMask = safeBitmap(image.width, image.height);
+  penOf(sharpMask).putImageData(image, 0, 0);
+  let blurredMask = safeBitmap(image.width, image.height);
   if (util.canvasFilterOK) {
-    const pen = penOf(soft);
+    const pen = penOf(blurredMask);
     pen.filter = `blur(${sigma}px)`;
-    pen.drawImage(hard, 0, 0);
-  } else soft = cropOf(util.blurCanvas(hard, sigma));
+    pen.drawImage(sharpMask, 0, 0);
+  } else blurredMask = cropOf(util.blurCanvas(sharpMask, sigma));
   const [width, height] = [x1 - x0, y1 - y0];
-  const { data } = penOf(soft).getImageData(reach, reach, width, height);
+  const { data } = penOf(blurredMask).getImageData(margin, margin, width, height);
   const mask = new Uint8Array(width * height);
   for (let y = 0, at = 0; y < height; y++) {
     const from = (y0 + y) * selection.w + x0;
@@ -81,9 +81,9 @@ function keepPart(
   for (let y = 0, at = 0; y < height; y++) {
     let from = (top + y - frame.y) * frame.w + left - frame.x;
     for (let x = 0; x < width; x++, at++, from++) {
-      const part = selected ? mask[from]! : 255 - mask[from]!;
-      if (part === 255 || !pixels[at]) continue;
-      const alpha = Math.round(((pixels[at]! >>> 24) * part) / 255);
+      const share = selected ? mask[from]! : 255 - mask[from]!;
+      if (share === 255 || !pixels[at]) continue;
+      const alpha = Math.round(((pixels[at]! >>> 24) * share) / 255);
       pixels[at] = alpha && (alpha << 24) | (pixels[at]! & 0xffffff);
     }
   }
@@ -132,7 +132,7 @@ export function selectedPart(): SelectedPart | null {
   const { layer, selection } = atShownSize(selected);
   const { w, h, bbox } = selection;
   const feather = Math.max(0, Number(App.state.toolOpts.selFeather) || 0);
-  const box = wholePixels(bbox, w, h, reachOf(feather));
+  const box = wholePixels(bbox, w, h, marginFor(feather));
   if (!box) return null;
   const [bx, by, bw, bh] = [box.x0, box.y0, box.x1 - box.x0, box.y1 - box.y0];
   const part = { layer, bx, by, bw, bh };
@@ -154,10 +154,15 @@ export function extract(): PixelExtraction | null {
   for (const { x, y, after } of dividedPieces(pixels, part, true)) {
     penOf(canvas).putImageData(after, x - bx, y - by);
   }
-  const inside = boxWithSelection(pixels, part);
+  const copiedBox = boxWithSelection(pixels, part);
   paintedOnlyIn(
     canvas,
-    inside && { x0: inside.x0 - bx, y0: inside.y0 - by, x1: inside.x1 - bx, y1: inside.y1 - by },
+    copiedBox && {
+      x0: copiedBox.x0 - bx,
+      y0: copiedBox.y0 - by,
+      x1: copiedBox.x1 - bx,
+      y1: copiedBox.y1 - by,
+    },
   );
   return { ...part, canvas };
 }

@@ -13,7 +13,7 @@ const EPSILON = 1e-3;
  * Returns by how many pixels the pictures of two layers are shifted against each other. Returns null if they aren't
  * equally scaled and rotated.
  */
-function distance(from: Layer, to: Layer): [x: number, y: number] | null {
+function offsetBetween(from: Layer, to: Layer): [x: number, y: number] | null {
   const [a, b, c, d, e, f] = mulMat(compToBmp(to), invMat(compToBmp(from)));
   const [x, y] = [Math.round(e), Math.round(f)];
   const errors = [a - 1, b, c, d - 1, e - x, f - y];
@@ -39,10 +39,10 @@ export function followPlayhead(): void {
   const layer = PixelSel.layer();
   const next = layer && shownClip(layer);
   if (!selection || !next || next === layer || !supported(next)) return;
-  const way = distance(layer, next);
-  if (!way) return;
+  const offset = offsetBetween(layer, next);
+  if (!offset) return;
   const size = sizeOf(next);
   const isSelected = App.state.selection.includes(layer.id);
-  select({ layerId: next.id, ...size, mask: movedMask(selection, size, ...way) });
+  select({ layerId: next.id, ...size, mask: movedMask(selection, size, ...offset) });
   if (isSelected) App.setSelection([next.id]);
 }

@@ -20,7 +20,7 @@ import { pixelsOf } from "../source";
 import { select } from "../state";
 import { step } from "../steps";
 import { dividedPieces, extract, selectedPart } from "./extract";
-import { isFromOpenComp, place, toClipboardPiece } from "./piece";
+import { addToComp, isFromOpenComp, toClipboardPiece } from "./piece";
 
 let clipboard: PixelClipboard | null = null;
 
@@ -78,21 +78,21 @@ function takeOut(part: SelectedPart, label: string): void {
 function cutOut(part: SelectedPart, copiedPixels: PixelClipboard | null): Layer | null {
   const label = copiedPixels ? "Cắt vùng chọn sang lớp mới" : "Xóa điểm ảnh trong vùng chọn";
   const { name, type } = PixelSel.layer()!;
-  const since = History.undoStack.at(-1);
+  const lastStep = History.undoStack.at(-1);
   takeOut(part, label);
-  const made = copiedPixels && App.edit(label, () => place(copiedPixels));
-  History.mergeTop(since, label);
+  const createdLayer = copiedPixels && App.edit(label, () => addToComp(copiedPixels));
+  History.mergeTop(lastStep, label);
   if (type === "image") {
     UI.toast(`Lớp ảnh "${name}" đã chuyển thành lớp vẽ để khoét vùng cắt (Ctrl+Z để hoàn tác)`);
   }
-  return made;
+  return createdLayer;
 }
 
 function separate(extraction: PixelExtraction, copiedPixels: PixelClipboard, cut: boolean): Layer | null {
   const film = isFilm(extraction.layer);
   if (cut && !film) return isProtected(extraction.layer, "cắt") ? null : cutOut(extraction, copiedPixels);
   if (cut) warn("Lớp video chỉ SAO CHÉP được (Ctrl+J / Ctrl+C), không cắt được — đã tạo bản sao");
-  return App.edit("Sao chép vùng chọn sang lớp mới", () => place(copiedPixels));
+  return App.edit("Sao chép vùng chọn sang lớp mới", () => addToComp(copiedPixels));
 }
 
 /** Copies, cuts and pastes selected pixels as layers. */
@@ -149,13 +149,13 @@ export const pieces = {
   cut: () => PixelSel.toLayer(true, true),
 
   paste() {
-    const held = clipboard;
-    if (!held) return null;
-    const { start, dur } = held.piece;
+    const copiedPixels = clipboard;
+    if (!copiedPixels) return null;
+    const { start, dur } = copiedPixels.piece;
     const { time } = App.state;
-    const stays = isFromOpenComp(held) && time >= start && time < start + dur;
+    const stays = isFromOpenComp(copiedPixels) && time >= start && time < start + dur;
     return onlyIfWhole(() =>
-      App.edit("Dán vùng chọn thành lớp mới", () => place(held, stays ? 0 : time - start)),
+      App.edit("Dán vùng chọn thành lớp mới", () => addToComp(copiedPixels, stays ? 0 : time - start)),
     );
   },
 } satisfies Partial<PixelSelApi>;

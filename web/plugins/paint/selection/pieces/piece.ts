@@ -54,10 +54,10 @@ function visibleTime(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fa
 function keepSize(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): void {
   const { w, h } = sizeOf(layer);
   for (const side of ["flipH", "flipV"] as const) if (layer[side]) piece[side] = true;
-  const whole = safeBitmap(w, h);
-  penOf(whole).drawImage(canvas, bx, by);
+  const fullBitmap = safeBitmap(w, h);
+  penOf(fullBitmap).drawImage(canvas, bx, by);
   piece.data = { w, h };
-  piece.rt = { canvas: whole, _ok: true };
+  piece.rt = { canvas: fullBitmap, _ok: true };
 }
 
 /**
@@ -69,9 +69,9 @@ function keepSize(piece: Layer, { layer, canvas, bx, by }: PixelExtraction): voi
  */
 function crop(piece: Layer, { layer, canvas, bx, by, bw, bh }: PixelExtraction): void {
   const { w, h } = sizeOf(layer);
-  const middle = { x: w / 2 - bx - bw / 2, y: h / 2 - by - bh / 2 };
+  const shiftToCentre = { x: w / 2 - bx - bw / 2, y: h / 2 - by - bh / 2 };
   const anchorFor = (anchor: PropValue): PropValue => {
-    const [x, y, ...more] = moved(anchor, middle) as number[];
+    const [x, y, ...more] = moved(anchor, shiftToCentre) as number[];
     return [layer.flipH ? -x! : x!, layer.flipV ? -y! : y!, ...more];
   };
   piece.anchor = anchorFor(piece.anchor) as [number, number];
@@ -81,7 +81,7 @@ function crop(piece: Layer, { layer, canvas, bx, by, bw, bh }: PixelExtraction):
 }
 
 /** Creates a drawing that shows the copied pixels in their original place. */
-function pieceOf(extraction: PixelExtraction): Layer {
+function drawingWithPixels(extraction: PixelExtraction): Layer {
   const { layer } = extraction;
   // Give the drawing the id of the original layer for now. When the drawing is pasted, it gets its own id, and all
   // its references to the original layer then change to the new id.
@@ -91,14 +91,14 @@ function pieceOf(extraction: PixelExtraction): Layer {
     copyAnimation(layer, piece, prop);
   }
   attachAndMoveAlike(layer, piece);
-  const needSameSize = pixelEffects.sorted().filter((effect) => effect.copy(layer, piece));
-  if (needSameSize.length || layer.expr?.anchor?.on) keepSize(piece, extraction);
+  const effectsNeedingSize = pixelEffects.sorted().filter((effect) => effect.copy(layer, piece));
+  if (effectsNeedingSize.length || layer.expr?.anchor?.on) keepSize(piece, extraction);
   else crop(piece, extraction);
   return Object.assign(piece, visibleTime(layer));
 }
 
 export const toClipboardPiece = (extraction: PixelExtraction): PixelClipboard => ({
-  piece: pieceOf(extraction),
+  piece: drawingWithPixels(extraction),
   stay: rememberPlaces([extraction.layer])[0]!,
   linkRows: rememberRowLinks([extraction.layer]),
   row: extraction.layer.row,
@@ -144,7 +144,7 @@ function dropEndedMatte(layer: Layer): void {
  * Adds a layer with the copied pixels to the open composition, directly above the row from which they were copied.
  * The layer begins `shift` seconds later than the original layer. Must be called inside `App.edit`.
  */
-export function place(copied: PixelClipboard, shift = 0): Layer {
+export function addToComp(copied: PixelClipboard, shift = 0): Layer {
   const isSameComp = isFromOpenComp(copied);
   const idInOpenComp = (id: string) => (isSameComp && App.getLayer(id) ? id : null);
   const layer = layerFrom(copied, idInOpenComp);

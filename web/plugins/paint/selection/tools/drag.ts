@@ -16,34 +16,34 @@ interface Drag {
   op: SelectionOp;
   press: ToolEvent;
   points: Point[];
-  now: Point;
+  current: Point;
   moved: boolean;
 }
 
 const pointOf = ({ x, y }: ToolEvent): Point => ({ x, y });
 
-function draw(ctx: CanvasRenderingContext2D, viewer: ViewerApi, kind: Kind, { points, now }: Drag): void {
-  const corner = (x: number, y: number) => viewer.compToScreen(x, y);
+function draw(ctx: CanvasRenderingContext2D, viewer: ViewerApi, kind: Kind, { points, current }: Drag): void {
+  const toScreen = (x: number, y: number) => viewer.compToScreen(x, y);
   const [{ x: x0, y: y0 }] = points as [Point];
   ctx.beginPath();
   if (kind === "ellipse") {
     // Compute the ellipse point by point, because it is skewed if the view or the layer is rotated.
-    const middle = { x: (x0 + now.x) / 2, y: (y0 + now.y) / 2 };
-    const [rx, ry] = [Math.abs(now.x - x0) / 2, Math.abs(now.y - y0) / 2];
+    const middle = { x: (x0 + current.x) / 2, y: (y0 + current.y) / 2 };
+    const [rx, ry] = [Math.abs(current.x - x0) / 2, Math.abs(current.y - y0) / 2];
     for (let turn = 0; turn < 2 * Math.PI; turn += Math.PI / 36) {
-      const { x, y } = corner(middle.x + rx * Math.cos(turn), middle.y + ry * Math.sin(turn));
+      const { x, y } = toScreen(middle.x + rx * Math.cos(turn), middle.y + ry * Math.sin(turn));
       ctx.lineTo(x, y);
     }
   } else {
     const rect = [
       [x0, y0],
-      [now.x, y0],
-      [now.x, now.y],
-      [x0, now.y],
+      [current.x, y0],
+      [current.x, current.y],
+      [x0, current.y],
     ] as const;
-    const line = kind === "rect" ? rect : [...points, now].map(({ x, y }) => [x, y] as const);
+    const line = kind === "rect" ? rect : [...points, current].map(({ x, y }) => [x, y] as const);
     for (const [px, py] of line) {
-      const { x, y } = corner(px, py);
+      const { x, y } = toScreen(px, py);
       ctx.lineTo(x, y);
     }
   }
@@ -54,22 +54,22 @@ function draw(ctx: CanvasRenderingContext2D, viewer: ViewerApi, kind: Kind, { po
 function dragTool(kind: Kind): Partial<ToolDef> {
   let drag: Drag | null = null;
 
-  const follow = (event: ToolEvent) => {
+  const followPointer = (event: ToolEvent) => {
     if (!drag) return;
     const { press, points } = drag;
     drag.moved ||= Math.hypot(event.sx - press.sx, event.sy - press.sy) > MAX_CLICK_PX;
-    drag.now = pointOf(event);
+    drag.current = pointOf(event);
     const last = points.at(-1)!;
-    const far = Math.hypot(event.x - last.x, event.y - last.y) * event.viewer.effZoom() > LASSO_STEP_PX;
-    if (kind === "lasso" && far) points.push(drag.now);
+    const isFar = Math.hypot(event.x - last.x, event.y - last.y) * event.viewer.effZoom() > LASSO_STEP_PX;
+    if (kind === "lasso" && isFar) points.push(drag.current);
     event.viewer.drawOverlay();
   };
 
-  const finish = ({ op, moved, points, now }: Drag) => {
-    const vertices = points.at(-1) === now ? points : [...points, now];
+  const finish = ({ op, moved, points, current }: Drag) => {
+    const vertices = points.at(-1) === current ? points : [...points, current];
     if (!moved) {
       if (op === "replace") PixelSel.clear();
-    } else if (kind !== "lasso") PixelSel.shapeSelect(kind, [points[0]!, now], op);
+    } else if (kind !== "lasso") PixelSel.shapeSelect(kind, [points[0]!, current], op);
     else if (vertices.length >= MIN_LASSO_VERTICES) PixelSel.shapeSelect(kind, vertices, op);
   };
 
@@ -77,11 +77,11 @@ function dragTool(kind: Kind): Partial<ToolDef> {
     onPointerDown(event) {
       if (event.button !== 0) return;
       const at = pointOf(event);
-      drag = { op: opFrom(event), press: event, points: [at], now: at, moved: false };
+      drag = { op: opFrom(event), press: event, points: [at], current: at, moved: false };
     },
-    onPointerMove: follow,
+    onPointerMove: followPointer,
     onPointerUp(event) {
-      follow(event);
+      followPointer(event);
       const done = drag;
       drag = null;
       if (done) finish(done);

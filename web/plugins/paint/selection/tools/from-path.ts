@@ -34,8 +34,8 @@ function penToolPath(): PenToolPath | null {
   const keyed = Anim.valueRaw(layer, Masks.prop(path, "path"), t);
   const value = Array.isArray(keyed) ? keyed : path.path;
   if (vertexCount(value) < MIN_AREA_VERTICES) return null;
-  const shown = transformed(value, Masks.matrix(layer, path, t));
-  return { layer, path, flat: shown, shape: Masks.isShapePath(layer, path) };
+  const pathInComp = transformed(value, Masks.matrix(layer, path, t));
+  return { layer, path, flat: pathInComp, shape: Masks.isShapePath(layer, path) };
 }
 
 export function canPath(): boolean {
@@ -48,13 +48,14 @@ const activeNow = (layer: Layer) => Renderer.isActive(layer, App.state.time);
 /** Returns the topmost layer whose bounding box contains the point, even if the layer is locked. */
 function layerUnder({ x, y }: Point, skip: Layer): Layer | null {
   const t = App.state.time;
-  const holds = (layer: Layer) => {
+  const containsPoint = (layer: Layer) => {
     const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
     const at = Renderer.toLocal(layer, t, x, y);
     return Math.abs(at.x - cx) <= w / 2 && Math.abs(at.y - cy) <= h / 2;
   };
-  const meant = (layer: Layer) => layer !== skip && supported(layer) && layer.visible && activeNow(layer);
-  return App.project.layers.find((layer) => meant(layer) && holds(layer)) ?? null;
+  const canBeTarget = (layer: Layer) =>
+    layer !== skip && supported(layer) && layer.visible && activeNow(layer);
+  return App.project.layers.find((layer) => canBeTarget(layer) && containsPoint(layer)) ?? null;
 }
 
 function targetOf({ layer, flat: path, shape }: PenToolPath): Layer | null {

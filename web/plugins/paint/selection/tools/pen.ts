@@ -45,23 +45,23 @@ function pressed(event: ToolEvent): Pull {
   const { x, y } = event;
   const hit = hitVertex(event);
   const before = structuredClone(path);
-  const taking = (vertex: PathVertex, mode: Pull["mode"]): Pull => ({
+  const pullOf = (vertex: PathVertex, mode: Pull["mode"]): Pull => ({
     vertex,
     mode,
     dx: vertex.x - x,
     dy: vertex.y - y,
     before,
   });
-  if (hit && event.ctrl) return taking(hit, "move");
-  if (hit && event.alt) return taking(hit, "handle");
+  if (hit && event.ctrl) return pullOf(hit, "move");
+  if (hit && event.alt) return pullOf(hit, "handle");
   if (hit === path.pts[0] && hit && !path.closed && path.pts.length >= MIN_AREA_VERTICES) {
     path.closed = true;
-    return taking(hit, "close");
+    return pullOf(hit, "close");
   }
   if (path.closed) Object.assign(path, { pts: [], closed: false });
   const vertex = corner(x, y);
   path.pts.push(vertex);
-  return taking(vertex, "new");
+  return pullOf(vertex, "new");
 }
 
 function drag({ vertex, mode, dx, dy }: Pull, { x, y, shift, viewer }: ToolEvent): void {
@@ -72,8 +72,8 @@ function drag({ vertex, mode, dx, dy }: Pull, { x, y, shift, viewer }: ToolEvent
   const [ox, oy] = [x - vertex.x, y - vertex.y];
   if (Math.hypot(ox, oy) * viewer.effZoom() < MIN_PULL_PX) return;
   Object.assign(vertex, { ox, oy });
-  const broken = mode === "handle" && shift;
-  if (!broken) Object.assign(vertex, { ix: -ox, iy: -oy });
+  const movesOneHandle = mode === "handle" && shift;
+  if (!movesOneHandle) Object.assign(vertex, { ix: -ox, iy: -oy });
 }
 
 /**
@@ -150,7 +150,7 @@ App.on("project:changed", ({ reset }) => {
   if (reset && path.pts.length) PixelSel.penClear();
 });
 
-const letGo = () => {
+const endPull = () => {
   pull = null;
   Viewer.drawOverlay();
 };
@@ -177,10 +177,10 @@ registerSelectionTool({
     if (pull) drag(pull, event);
     event.viewer.drawOverlay();
   },
-  onPointerUp: letGo,
+  onPointerUp: endPull,
   onCancel(why) {
     if (why === "cancel" && pull) Object.assign(path, pull.before);
-    letGo();
+    endPull();
   },
   drawOverlay: draw,
 });

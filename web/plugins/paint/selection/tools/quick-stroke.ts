@@ -8,7 +8,7 @@ import { History } from "../../../../model/history/api";
 import { finishFirst } from "../../../../ui/input-order";
 import type { SelectionOp, SelectionSnapshot } from "../../selection-api";
 import { refineOpts } from "../make";
-import { isLarge, refineAway } from "../masks/away";
+import { isLarge, refineInWorker } from "../masks/away";
 import { quickDab, REACH_RADII } from "../masks/quick-dab";
 import { refineMask } from "../masks/refine";
 import { pixelsOf } from "../source";
@@ -64,9 +64,9 @@ export class QuickStroke {
   moveTo({ x, y }: Point): void {
     const to = Draw.toLocal(this.layer, x, y);
     const from = this.#last ?? to;
-    const way = Math.hypot(to.x - from.x, to.y - from.y);
-    if (this.#last && way < MIN_MOVEMENT_RADII * this.#radius) return;
-    const count = Math.max(1, Math.floor(way / (STEP_RADII * this.#radius)));
+    const distance = Math.hypot(to.x - from.x, to.y - from.y);
+    if (this.#last && distance < MIN_MOVEMENT_RADII * this.#radius) return;
+    const count = Math.max(1, Math.floor(distance / (STEP_RADII * this.#radius)));
     let changed: Box | null = null;
     for (let i = 1; i <= count; i++) {
       const u = i / count;
@@ -112,14 +112,14 @@ export class QuickStroke {
     selectionState.stroking = false;
     const options = refineOpts();
     const { selection } = selectionState;
-    const refines = selection?.mask === this.#mask && (options.min > 0 || options.smooth > 0);
-    const later = refines && isLarge(selection);
-    if (refines && !later) {
+    const needsRefining = selection?.mask === this.#mask && (options.min > 0 || options.smooth > 0);
+    const refinesLater = needsRefining && isLarge(selection);
+    if (needsRefining && !refinesLater) {
       const { mask, w, h } = selection;
       select({ ...selection, mask: refineMask(mask, w, h, options.min, options.smooth) });
     }
     const step = record(opLabel("Chọn nhanh", this.op === "sub" ? "sub" : "replace"), this.#before);
-    if (step && later) finishFirst(this.#refineLater(step));
+    if (step && refinesLater) finishFirst(this.#refineLater(step));
   }
 
   /**
@@ -129,7 +129,7 @@ export class QuickStroke {
   async #refineLater(step: NonNullable<ReturnType<typeof record>>): Promise<void> {
     const { version } = selectionState;
     const selection = selectionState.selection!;
-    const mask = await refineAway(selection, refineOpts());
+    const mask = await refineInWorker(selection, refineOpts());
     if (selectionState.version !== version) return;
     select({ ...selection, mask });
     const refined = takeSnapshot();
