@@ -90,11 +90,11 @@ async function fromFiles({ comp, layers }: CompData): Promise<CompData> {
   return { comp: { ...comp, id: `${comp.id} files` }, layers: parts };
 }
 
-const filed = await Promise.all(figures.map(fromFiles));
+const figuresFromFiles = await Promise.all(figures.map(fromFiles));
 
-function walking(i: number, cast: CompData[]): Layer {
+function walking(i: number, nestedFigures: CompData[]): Layer {
   const layer = newLayer(`W${i}`, "comp", `Người ${i}`, MIDDLE);
-  layer.data = { compId: cast[i % 2]!.comp.id };
+  layer.data = { compId: nestedFigures[i % 2]!.comp.id };
   layer.scale = [80 - 10 * i, 80 - 10 * i];
   App.Anim.setKey(layer, "pos", 0, [500 + 250 * i, 560]);
   App.Anim.setKey(layer, "pos", MOVEMENT_SECONDS, [900 + 250 * i, 560]);
@@ -108,10 +108,10 @@ const [sky, ...sheets] = detailedLayers(5, (layer, i) => {
   pen.clearRect(0, 0, WIDTH, 200 * i);
 });
 
-function street(people: number, background: Layer[], cast = figures): void {
+function street(people: number, background: Layer[], nestedFigures = figures): void {
   const comp = { ...defaultComp(), ...sized, id: "street" };
-  const layers = [...Array.from({ length: people }, (_, i) => walking(i, cast)), ...background];
-  App.project.replace([{ comp, layers }, ...cast], "street");
+  const layers = [...Array.from({ length: people }, (_, i) => walking(i, nestedFigures)), ...background];
+  App.project.replace([{ comp, layers }, ...nestedFigures], "street");
 }
 
 async function exportFilm(): Promise<void> {
@@ -134,7 +134,7 @@ async function timeOf(people: number): Promise<number> {
 
 const alone = openOnce(() => street(0, [sky!]));
 const two = openOnce(() => street(2, [sky!]));
-const twoFiled = openOnce(() => street(2, [sky!], filed));
+const twoFiled = openOnce(() => street(2, [sky!], figuresFromFiles));
 const close = openOnce(() => {
   street(2, [sky!]);
   for (const walker of App.project.layers.slice(0, 2)) walker.scale = [900, 900];

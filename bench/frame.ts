@@ -30,15 +30,15 @@ export function open(layers: Layer[]): void {
   App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers }], "C1");
 }
 
-let shown: (() => void) | undefined;
+let openedLast: (() => void) | undefined;
 
 /**
- * Opens a film only before the first of its runs. Later runs find full caches, as every frame but the first one does
- * during playback.
+ * Returns a function that opens a test project, unless it is open already. Later runs then find full caches, as every
+ * frame but the first one does during playback.
  */
-export const openOnce = (film: () => void) => (): void => {
-  if (shown !== film) film();
-  shown = film;
+export const openOnce = (openProject: () => void) => (): void => {
+  if (openedLast !== openProject) openProject();
+  openedLast = openProject;
 };
 
 /** Returns layers whose pictures fill the frame and have detail everywhere, as photos and videos do. */

@@ -47,15 +47,15 @@ function character(n: number, size: number): LibraryItem {
   };
 }
 
-let filled = "";
+let currentContent = "";
 
 /** Fills the library with `count` characters, once for all runs of a row. */
 const fill = (count: number, size: number) => async () => {
-  if (filled === `${count}`) return;
+  if (currentContent === `${count}`) return;
   for (const { id } of await CharLib.refresh()) await CharLib.remove(id);
   for (let n = 0; n < count; n++) await CharLib._put(character(n, size));
   await CharLib.refresh();
-  filled = `${count}`;
+  currentContent = `${count}`;
 };
 
 export default [

@@ -5,18 +5,18 @@ import type { Bench } from "./bench";
 import { prepare as open, SIZES, show } from "./strokes";
 
 let drag: Drag | null = null;
-let at = "";
-let n = 0;
+let openScene = "";
+let steps = 0;
 
 const point = (): never => {
   const { width, height } = App.project.comp;
-  const [x, y] = [width * (0.6 + 0.1 * Math.sin(n / 9)), height * (0.6 + 0.1 * Math.sin(n / 7))];
+  const [x, y] = [width * (0.6 + 0.1 * Math.sin(steps / 9)), height * (0.6 + 0.1 * Math.sin(steps / 7))];
   return { x, y, sx: x, sy: y, button: 0 } as never;
 };
 
 /** Moves the pointer once and draws the frame. After a few steps, the layers that don't move are cached. */
 function step(): void {
-  n++;
+  steps++;
   drag!.move(point());
   show();
 }
@@ -28,9 +28,13 @@ interface Scene {
   mode?: "scale" | "rot";
 }
 
-async function hold({ name, layers, change, mode }: Scene, width: number, height: number): Promise<void> {
-  if (at === `${name} ${width}`) return;
-  at = `${name} ${width}`;
+async function startDrag(
+  { name, layers, change, mode }: Scene,
+  width: number,
+  height: number,
+): Promise<void> {
+  if (openScene === `${name} ${width}`) return;
+  openScene = `${name} ${width}`;
   drag?.end("cancel");
   await open({ name: `moving ${name}`, brush: {}, layers, change }, width, height);
   const layer = App.getSelectedLayer()!;
@@ -50,7 +54,7 @@ export default SIZES.flatMap(({ size, width, height, goal }) =>
   scenes.map((scene) => ({
     name: `${scene.name}, ${size}`,
     goal,
-    prepare: () => hold(scene, width, height),
+    prepare: () => startDrag(scene, width, height),
     run: step,
   })),
 ) satisfies Bench[];

@@ -69,7 +69,7 @@ function release(): void {
   finish(canvas!);
 }
 
-/** Ends the last stroke if it is still being drawn: a pen can't be pressed twice in a row. */
+/** Ends the last stroke if it is still being drawn, because a pen can't be pressed twice in a row. */
 function finishLast(): void {
   if (!stroke.done) release();
 }
@@ -81,7 +81,7 @@ function draw(samples: number): void {
   frame();
 }
 
-/** Draws an outline with soft edges around most of a frame. */
+/** A bitmap for the fill. `outline` draws an ellipse with soft edges into it, around most of the frame. */
 const page = newBitmap(1920, 1080);
 function outline(): void {
   const pen = penOf(page);

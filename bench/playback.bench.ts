@@ -31,7 +31,8 @@ async function play(): Promise<void> {
   while (sounds.some(({ rt }) => !rt.audio?.currentTime)) await new Promise((next) => setTimeout(next));
 }
 
-// Browsers keep the archives of all runs for a while, and have room for a few gigabytes.
+// The film isn't larger than 128 MB, because browsers keep the archives of all runs for a while, and only have room for
+// a few gigabytes.
 const film = new Blob(Array.from({ length: 8 }, () => new Uint8Array(16 * MIB)));
 
 export default [

@@ -33,7 +33,7 @@ function openWindow() {
 /** Browsers keep the user's projects for each address, so the port must not change from start to start. */
 const USUAL_PORT = 24817;
 
-/** Remembers the port for the next start, and returns that of the start before. */
+/** Stores the port for the next start, and returns the port that the previous start used. */
 function replaceLastPort(port) {
   const file = join(dataFolder(), "port.txt");
   const last = existsSync(file) && Number(readFileSync(file, "utf8"));
@@ -41,7 +41,7 @@ function replaceLastPort(port) {
     mkdirSync(dataFolder(), { recursive: true, mode: 0o700 });
     writeFileSync(file, `${port}`);
   } catch {
-    // The user is then only told less at the next start.
+    // Without this file, the next start can't tell the user about projects at this address.
   }
   return last || USUAL_PORT;
 }
@@ -78,7 +78,7 @@ async function servePage() {
 }
 
 const display = process.platform !== "linux" || process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
-// Nothing is installed or built below an open window.
+// Don't install or build anything while the editor's window is open, because the window still uses the old files.
 if (display && (await useOpenWindow()))
   console.log("The editor is already open. To get a newer version, close it and start again.");
 else {

@@ -34,8 +34,8 @@ export async function encodedSound(
 }
 
 /**
- * Adds the encoded sound of a file to another file, without what lies between two times, as a recorder does that loses
- * data. The returned function copies the sound. Call it when the output has started.
+ * Adds the encoded sound of a file to another file, but leaves out the part between two times, like a recorder that
+ * loses data. Call the returned function when the output has started: it copies the sound.
  */
 export async function soundWithGap(output: Output, file: Blob, from: number, to: number) {
   const input = new Input({ source: new BlobSource(file), formats: ALL_FORMATS });

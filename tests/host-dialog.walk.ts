@@ -4,7 +4,7 @@ import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { findPathDialogs } from "../main/window/dialogs";
 import { HostDriver, startScreen, until } from "./host-driver";
 
-// Where the system has file dialogs, the window uses these.
+// The window shows its own file dialog only on systems that have none.
 describe.runIf(process.platform === "linux" && !findPathDialogs())(
   "the window's own file dialog, where the system has none",
   () => {

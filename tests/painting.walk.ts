@@ -224,7 +224,7 @@ test("of several selected drawings, the eraser takes the one that it touches; wi
   expect(await changed([600, 500], [650, 500])).toEqual(["màu 0"]);
   // The corner of the line is within the square around the eraser, but not within the eraser.
   expect(await changed([888, 188], [800, 188])).toEqual(["màu 0"]);
-  // Who blends colours up to a line doesn't smear the line.
+  // The smudge tool blends colours up to a line without smearing the line.
   await app.eval(() => window.App.setTool("smudge"));
   expect(await changed([893, 205], [893, 180])).toEqual(["màu 0"]);
   await app.keys("e");

@@ -28,8 +28,8 @@ function range(header, size) {
 }
 
 /**
- * Finds the file for the address of a request, in `kept` or on the disk. Returns an HTTP status code if the file can't
- * be served.
+ * Finds the file for the address of a request, on the disk or among the files in memory (`kept`). Returns an HTTP
+ * status code if the file can't be served.
  */
 function open(folder, url, kept) {
   let path;
@@ -44,12 +44,12 @@ function open(folder, url, kept) {
   const content = kept?.get(name);
   if (content) return { file: name, content, size: content.length };
   const root = realpathSync(folder);
-  const inside = (file) => file === root || file.startsWith(root.endsWith(sep) ? root : root + sep);
-  const asked = resolve(join(root, name));
-  if (!inside(asked)) return 403;
+  const isInFolder = (file) => file === root || file.startsWith(root.endsWith(sep) ? root : root + sep);
+  const requested = resolve(join(root, name));
+  if (!isInFolder(requested)) return 403;
   try {
-    const file = realpathSync(asked);
-    if (!inside(file)) return 403;
+    const file = realpathSync(requested);
+    if (!isInFolder(file)) return 403;
     // The size and the content are read through one file descriptor, because the file may be replaced in between.
     const fd = openSync(file, "r");
     const stat = fstatSync(fd);
@@ -120,8 +120,8 @@ async function isServed(folder, url) {
 }
 
 /**
- * Like `serve`. If the port is taken, finds out who has it: resolves with only the URL if the same page is served there
- * already, and with null if it is another program.
+ * Serves a folder like `serve`. If the port is already in use, resolves with only the URL if the same page is served
+ * there, and with null if another program uses the port.
  */
 export async function serveOrFind(folder, port) {
   try {

@@ -56,8 +56,8 @@ function npm(...args) {
 }
 
 /**
- * Does the work if it is needed. Another start of the program may be doing it already: then waits for it. The program
- * also starts from a folder in which it can't write, if nothing is to be done.
+ * Runs `work` if `isNeeded` returns true. If another start of the program is already doing this work, waits for it
+ * instead. If nothing is to be done, no lock file is written, so the program also starts from a read-only folder.
  */
 async function onceIfNeeded(isNeeded, work) {
   if (isNeeded()) await alone(LOCK_FILE, async () => isNeeded() && (await work()));
@@ -84,10 +84,10 @@ function arePackagesOutdated() {
 }
 
 /**
- * Without a network, npm tries again for almost two minutes. A user who can work with the last build doesn't have to
- * wait for that: the next start goes on with the packages that have arrived.
+ * Options for npm if an earlier build of the program exists. Without a network, npm would try again for almost two
+ * minutes. The user can start the earlier build at once, and the next start installs the missing packages.
  */
-const IMPATIENT = ["--fetch-retries=0"];
+const NO_RETRIES = ["--fetch-retries=0"];
 
 /** Installs the packages that the program needs, unless they are there. Rejects if that fails. */
 async function installPackages(...options) {
@@ -153,8 +153,8 @@ async function buildAll() {
   const sources = describeSources();
   await buildBeside("web");
   await buildBeside("main", "--config", "vite.main.config.ts");
-  // If the replacement breaks off, for example because another program uses one of the old files, some of them are gone.
-  // The next start must notice that.
+  // If replacing the last build fails halfway, for example because another program uses one of its files, the next
+  // start must notice that the build is incomplete. So this file is deleted first, and written again at the end.
   rmSync(BUILT_FROM, { force: true });
   await replaceLastBuild("web");
   await replaceLastBuild("main");
@@ -181,7 +181,7 @@ export const needBuild = () => orExit(buildIfNeeded());
  */
 export async function prepareStart() {
   try {
-    await installPackages(...(isBuilt() ? IMPATIENT : []));
+    await installPackages(...(isBuilt() ? NO_RETRIES : []));
     await buildIfNeeded();
   } catch (error) {
     console.error(error.message);
