@@ -196,7 +196,7 @@ test("a new version waits until the work is safe; the one before stays and can b
   await oldPage.close();
 });
 
-/** What the user sees and works with. */
+/** Returns what the user sees and works with, such as the selected layers and the size of the brush. */
 const place = () =>
   app.eval(() => {
     const { App } = window;

@@ -29,19 +29,19 @@ const CONSEQUENCES: Partial<Record<keyof Settings, Partial<Settings>>> = {
 
 const sizeOf = ({ width, height }: SizePreset): string => `${width}x${height}`;
 
-function settingsForm(copy: Settings): HTMLElement {
+function settingsForm(settings: Settings): HTMLElement {
   const pixels = { type: "number", min: 16, max: 7680, step: 10, decimals: 0 };
   const presets = SIZE_PRESETS.map((preset) => [sizeOf(preset), preset.label] as const);
   const choose = (value: string) => {
     const preset = SIZE_PRESETS.find((one) => sizeOf(one) === value);
-    if (preset) Object.assign(copy, { width: preset.width, height: preset.height, ownSize: true });
+    if (preset) Object.assign(settings, { width: preset.width, height: preset.height, ownSize: true });
     for (const field of fields) field.refresh();
     // The list of preset sizes (`fields[1]`) only fills in the width and height, and never shows a size as chosen.
     // `refresh` skips a list that has the focus, so reset the list here.
     (fields[1].input as HTMLSelectElement).value = "";
   };
   // Compositions from older files may have an unusual frame rate. The list offers it too, so that it can be kept.
-  const ownRate = FPS.includes(copy.fps) ? undefined : copy.fps;
+  const ownRate = FPS.includes(settings.fps) ? undefined : settings.fps;
   const element = util.h("div", { style: { "--label-w": "120px" } });
   const fields = UI.buildSchema(
     element,
@@ -60,9 +60,9 @@ function settingsForm(copy: Settings): HTMLElement {
         type: "select",
         label: "FPS",
         options: ownRate ? [["", String(ownRate)], ...FPS] : FPS,
-        get: () => (copy.fps === ownRate ? "" : copy.fps),
+        get: () => (settings.fps === ownRate ? "" : settings.fps),
         set: (value) => {
-          copy.fps = Number(value || ownRate);
+          settings.fps = Number(value || ownRate);
         },
       },
       {
@@ -78,10 +78,10 @@ function settingsForm(copy: Settings): HTMLElement {
       { type: "color", label: "Màu nền", key: "bg" },
     ],
     {
-      get: (key) => copy[key as keyof Settings],
+      get: (key) => settings[key as keyof Settings],
       set(key, value) {
         const consequences = CONSEQUENCES[key as keyof Settings];
-        Object.assign(copy, { [key]: value, ...consequences });
+        Object.assign(settings, { [key]: value, ...consequences });
         if (consequences) for (const field of fields) field.refresh();
       },
     },
@@ -93,7 +93,7 @@ function settingsForm(copy: Settings): HTMLElement {
  * Tells the user if a lower frame rate has added rows to the timeline. Very short clips become longer at a lower
  * frame rate, and may no longer fit next to each other on one row.
  */
-function tellOfRows(added: number, fps: number): void {
+function reportAddedRows(added: number, fps: number): void {
   if (added <= 0) return;
   const step = History.undoStack.at(-1);
   const message = `Ở ${fps} fps, các clip quá ngắn không còn đứng vừa một hàng: đã thêm ${added} hàng`;
@@ -112,21 +112,21 @@ function tellOfRows(added: number, fps: number): void {
  */
 UI.compDialog = () => {
   const { name, width, height, fps, duration, bg, autoFit } = App.project.comp;
-  const copy: Settings = { name, width, height, fps, duration, bg, autoFit: autoFit === true };
+  const settings: Settings = { name, width, height, fps, duration, bg, autoFit: autoFit === true };
   const apply = () => {
     const rows = Tracks.rows().length;
     App.edit("Cài đặt bố cục", () => {
-      Project.setComp(copy);
+      Project.setComp(settings);
       // Adapt the composition's duration to its layers. `inTx` makes this a part of the undo step that `App.edit`
       // creates.
-      if (copy.autoFit) App.AutoFit?.apply({ inTx: true });
+      if (settings.autoFit) App.AutoFit?.apply({ inTx: true });
     });
-    tellOfRows(Tracks.rows().length - rows, App.project.comp.fps);
+    reportAddedRows(Tracks.rows().length - rows, App.project.comp.fps);
   };
   const dialog = UI.dialog({
     title: "Cài đặt bố cục",
     width: 420,
-    content: settingsForm(copy),
+    content: settingsForm(settings),
     buttons: [
       { label: "Hủy" },
       {

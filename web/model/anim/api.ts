@@ -51,8 +51,8 @@ export interface LayerExpression {
    */
   layers?: Record<string, string>;
   /**
-   * If a layer in `layers` has replaced a deleted one, this contains the id of the deleted one, with the same key. If
-   * that one was cut out, the text means it again when it is pasted.
+   * Names in the text may mean other layers since the original ones were deleted. This contains the ids of the deleted
+   * layers, with the same keys as `layers`. If a deleted layer is pasted back, its name means this layer again.
    */
   deleted?: Record<string, string>;
   /** Ids of the compositions that the text names, by calls such as `comp("Cảnh 2")`. */

@@ -88,7 +88,7 @@ export interface CommitWork<T = any> extends Ordered {
   isUnderWay?(): boolean;
   /** Called when a transaction begins. The returned value is passed to `run` at the commit. */
   begin?(): T;
-  run?(noted: T): void;
+  run?(beginResult: T): void;
 }
 
 /** Actions that a feature runs after a step was undone or redone. */
@@ -144,8 +144,8 @@ export interface HistoryApi {
   undo(): void;
   redo(): void;
   /**
-   * Undoes all steps after the step `since` (all steps if undefined). These steps can't be redone; the steps `redo`,
-   * which could be redone before, can be redone again. Returns false if there was nothing to undo.
+   * Undoes all steps after the step `since` (all steps if undefined). Afterwards, these steps can't be redone, but the
+   * steps in `redo` can. Returns false if there was nothing to undo.
    */
   takeBack(since: HistoryEntry | undefined, redo?: HistoryEntry[]): boolean;
   /** Adds actions to an undo step. They run after the step's own undo and redo. */

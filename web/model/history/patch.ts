@@ -25,7 +25,7 @@ function put(pen: Pen, picture: Bitmap, x: number, y: number): void {
 }
 
 /** Compares two horizontal bands of pixels, and returns the columns of tiles in which they differ. */
-function changedIn(one: ImageData, other: ImageData): Set<number> {
+function changedColumns(one: ImageData, other: ImageData): Set<number> {
   const columns = new Set<number>();
   const { width } = one;
   const [before, after] = [wordsOf(one), wordsOf(other)];
@@ -77,7 +77,7 @@ class Change {
     const y = this.#row;
     const h = Math.min(TILE_SIZE, height - y);
     const bands = [read(before, 0, y, width, h), read(after, 0, y, width, h)] as const;
-    for (const column of changedIn(...bands)) {
+    for (const column of changedColumns(...bands)) {
       const x = column * TILE_SIZE;
       const w = Math.min(TILE_SIZE, width - x);
       this.#tiles.push({ x, y, w, h, held: packedFrom(this.#isDone ? before : after, x, y, w, h) });

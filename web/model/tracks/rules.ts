@@ -9,10 +9,10 @@ import { replaceItems } from "./place";
 
 const MAX_SWEEPS = 500;
 
-/** Raises the row counter above all used row ids. Doesn't change a correct document. */
+/** Makes sure that new rows get unused ids, by raising the counter `nextRow` above the ids of all existing rows. */
 function raiseCounter(layers: readonly Layer[], comp: Composition): void {
   let next = Project.idNum(comp.nextRow ?? 1) || 1;
-  // Skip repeated rows: this runs with each render, and clips of one row are mostly next to each other.
+  // This function runs with each render. Skip clips that are on the same row as the clip before them, which saves time.
   let last: string | undefined;
   for (const { row } of layers) {
     if (row === last) continue;

@@ -162,7 +162,8 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
     const pieces = leader ? piecesOf(leader) : [];
     const isShortened = pieces.some(({ id }) => id === shortened?.id);
     const removedAt = isShortened ? shortened!.start : at;
-    // Only a sound that is cut at this place moves, so only then must its loudness move too.
+    // The content of `clip` follows another clip (`leader`), as the loudness of a sound follows this sound. The leader
+    // only moves here if it is cut at this place, and only then does the content move too.
     const isCut = isShortened || pieces.some((piece) => moving.has(piece));
     if (isCut && clip.start + clip.dur > removedAt + Tracks.EPS)
       contents.set(clip, App.layerType(clip)!.removeTime!(clip, removedAt, isShortened));

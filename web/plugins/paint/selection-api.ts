@@ -58,7 +58,7 @@ export interface PixelClipboard {
    * Moves a pasted layer so that its pixels appear where they were copied. Needed if a parent, bone or path moved the
    * copied layer, but doesn't move the pasted one.
    */
-  stay(layer: Layer): void;
+  moveToOriginalPlace(layer: Layer): void;
   /** Gives the timeline row of a pasted layer the same parent and matte that the copied layer's row had. */
   linkRows: RowLinker;
   /** Id of the timeline row from which the pixels were copied. */

@@ -9,8 +9,8 @@ const TIMELINE_HEIGHT_PX = 330;
 /** Height of the menubar and the toolbar together, in pixels. */
 const BARS_HEIGHT_PX = 60;
 /**
- * In windows lower than this, the viewer gets a fixed share of the height (`VIEWER_HEIGHT_SHARE`). Otherwise the
- * timeline would take up half of the window.
+ * Minimum height in pixels of a window that counts as tall. In lower windows, the viewer gets a fixed share of the
+ * height (`VIEWER_HEIGHT_SHARE`), because the timeline would otherwise take up half of the window.
  */
 const MIN_TALL_WINDOW_PX = 900;
 const VIEWER_HEIGHT_SHARE = 0.6;

@@ -57,8 +57,8 @@ export interface KeyboardApi {
   /** The id of the command for each key combination. */
   map: Map<string, string>;
   /**
-   * For key combinations that several commands share: the ids of these commands, in the order in which they are
-   * asked. Each command uses the combination only while its `when` returns true.
+   * For key combinations that several commands share: the ids of these commands, in the order in which they are tried.
+   * Each command uses the combination only while its `when` returns true.
    */
   alts: Map<string, string[]>;
   held: HeldKey | null;

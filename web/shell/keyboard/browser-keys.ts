@@ -1,11 +1,18 @@
 import { isTyping } from "../../ui/typing";
 import { names } from "./names";
 
-/** Keys that lead to the previous or next page, also from text fields. "Ctrl" stands for the Command key on macOS. */
+/**
+ * On macOS, other keys lead to the previous or next page. In the names of these keys, "Ctrl" stands for the Command
+ * key.
+ */
 const isMac = /Mac/.test(globalThis.navigator?.platform ?? "");
-const HISTORY = isMac ? ["Ctrl+[", "Ctrl+]"] : ["Alt+Left", "Alt+Right", "BrowserBack", "BrowserForward"];
+const PAGE_KEYS = isMac ? ["Ctrl+[", "Ctrl+]"] : ["Alt+Left", "Alt+Right", "BrowserBack", "BrowserForward"];
 /** Keys that edit the text in a text field, but lead to another page elsewhere, depending on the browser. */
-const HISTORY_OUTSIDE_TEXT = ["Backspace", "Shift+Backspace", ...(isMac ? ["Ctrl+Left", "Ctrl+Right"] : [])];
+const PAGE_KEYS_OUTSIDE_TEXT = [
+  "Backspace",
+  "Shift+Backspace",
+  ...(isMac ? ["Ctrl+Left", "Ctrl+Right"] : []),
+];
 
 /**
  * Shortcuts of the browser that would interrupt the user's work. They are suppressed everywhere, also in dialogs and
@@ -33,7 +40,7 @@ const isLoneAlt = (event: KeyboardEvent): boolean => event.key === "Alt" && !isT
 /** Keeps a key press from leading to the previous or next page. */
 export function stayOnPage(event: KeyboardEvent): void {
   const combo = names.combo(event);
-  if (HISTORY.includes(combo) || (HISTORY_OUTSIDE_TEXT.includes(combo) && !isTyping(event.target)))
+  if (PAGE_KEYS.includes(combo) || (PAGE_KEYS_OUTSIDE_TEXT.includes(combo) && !isTyping(event.target)))
     event.preventDefault();
 }
 

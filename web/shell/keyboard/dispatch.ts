@@ -222,8 +222,8 @@ export const dispatch = {
       startHold(id, event);
       return;
     }
-    // A held key selects a tool, deletes or cuts only once. Otherwise it would first delete the selected
-    // keyframes, and then their whole layer. Other held keys, such as arrows, repeat their command.
+    // While a key is held, it selects a tool, deletes or cuts only once. Otherwise the Delete key would first delete
+    // the selected keyframes, and then their whole layer. Other held keys, such as arrows, repeat their command.
     if (event.repeat && (id.startsWith("tool.") || REMOVING_KEYS.includes(combo))) return;
     leaveButton();
     // Input method programs send Backspace to replace a letter. `unlessReplaced` waits a moment, and only runs the

@@ -47,7 +47,7 @@ function isProtected(layer: Layer, hidden: string): boolean {
  * Removes the selected pixels from the layer. A photo is converted into a drawing for this, with the same position
  * and size.
  */
-function takeOut(part: SelectedPart, label: string): void {
+function removePixels(part: SelectedPart, label: string): void {
   const { bx, by, bw, bh } = part;
   const layer = PixelSel.layer()!;
   if (layer.type === "image") {
@@ -79,7 +79,7 @@ function cutOut(part: SelectedPart, copiedPixels: PixelClipboard | null): Layer 
   const label = copiedPixels ? "Cắt vùng chọn sang lớp mới" : "Xóa điểm ảnh trong vùng chọn";
   const { name, type } = PixelSel.layer()!;
   const lastStep = History.undoStack.at(-1);
-  takeOut(part, label);
+  removePixels(part, label);
   const createdLayer = copiedPixels && App.edit(label, () => addToComp(copiedPixels));
   History.mergeTop(lastStep, label);
   if (type === "image") {

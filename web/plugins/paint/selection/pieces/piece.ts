@@ -99,7 +99,7 @@ function drawingWithPixels(extraction: PixelExtraction): Layer {
 
 export const toClipboardPiece = (extraction: PixelExtraction): PixelClipboard => ({
   piece: drawingWithPixels(extraction),
-  stay: rememberPlaces([extraction.layer])[0]!,
+  moveToOriginalPlace: rememberPlaces([extraction.layer])[0]!,
   linkRows: rememberRowLinks([extraction.layer]),
   row: extraction.layer.row,
   compId: App.project.comp.id,
@@ -151,7 +151,7 @@ export function addToComp(copied: PixelClipboard, shift = 0): Layer {
   layer.row = Tracks.newRowId();
   App.project.layers.splice(Project.insertIndex(), 0, layer);
   // Moves the layer to the place from which the pixels were copied.
-  copied.stay(layer);
+  copied.moveToOriginalPlace(layer);
   copied.linkRows([layer], { isHome: isSameComp, isShifted: shift !== 0 });
   if (shift) Anim.shiftKeys(layer, shift);
   layer.start = util.snapTime(layer.start + shift);
