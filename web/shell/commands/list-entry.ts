@@ -6,6 +6,8 @@ import { type Actions, selectedKinds } from "./targets";
 let entry: Actions | null = null;
 /** Selector of the elements in which a press doesn't deselect the entry; null if there are none. */
 let area: string | null = null;
+/** Whether the user has pressed anything in this area since the click on the entry. */
+let isInUse = false;
 
 /**
  * Call this when the user clicks an entry of a list, such as a medium or a brush. Keys then act on this
@@ -16,11 +18,13 @@ let area: string | null = null;
  * The entry may be gone when it is called.
  *
  * After the next press elsewhere, keys act on the selected layers again. `ownArea` is a selector of elements
- * in which presses don't count, such as the panel with the entry's settings.
+ * in which presses don't count, such as the panel with the entry's settings. After a press there, Delete still means
+ * the entry, but keys for which the entry has no action mean the layers for which the user has set it up.
  */
 export function pickEntry(actions: Actions, ownArea: string | null = null): void {
   entry = actions;
   area = ownArea;
+  isInUse = false;
 }
 
 function leaveEntry(): void {
@@ -33,6 +37,7 @@ selectedKinds.add({
   name: "một mục trong danh sách",
   has: () => entry !== null,
   leave: leaveEntry,
+  leaves: (action) => isInUse && action !== "delete" && !entry?.[action],
   get delete() {
     return entry?.delete;
   },
@@ -58,5 +63,6 @@ firstInput.add({
   see({ target }) {
     if (!(target instanceof Element) || !target.closest("#app") || target.closest(".mb-item")) return;
     if (!area || !target.closest(area)) leaveEntry();
+    isInUse = true;
   },
 });
