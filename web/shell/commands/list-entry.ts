@@ -6,7 +6,9 @@ import { type Actions, selectedKinds } from "./targets";
 let entry: Actions | null = null;
 /** Selector of the elements in which a press doesn't deselect the entry; null if there are none. */
 let area: string | null = null;
-/** Whether the user has pressed anything in this area since the click on the entry. */
+/** Whether the user applies the entry to layers, like a brush. */
+let isTool = false;
+/** Whether the user has pressed anything in the entry's area since the click on it. */
 let isInUse = false;
 
 /**
@@ -18,13 +20,21 @@ let isInUse = false;
  * The entry may be gone when it is called.
  *
  * After the next press elsewhere, keys act on the selected layers again. `ownArea` is a selector of elements
- * in which presses don't count, such as the panel with the entry's settings. After a press there, Delete still means
- * the entry, but keys for which the entry has no action mean the layers for which the user has set it up.
+ * in which presses don't count, such as the panel with the entry's settings.
  */
 export function pickEntry(actions: Actions, ownArea: string | null = null): void {
   entry = actions;
   area = ownArea;
-  isInUse = false;
+  isTool = isInUse = false;
+}
+
+/**
+ * Like `pickEntry`, for something that the user applies to layers, such as a brush. As soon as the user goes on in its
+ * panel, for example to set the brush up, only Delete still means the entry; other keys mean the selected layers.
+ */
+export function pickTool(remove: (() => unknown) | undefined, panel: string): void {
+  pickEntry({ delete: remove }, panel);
+  isTool = true;
 }
 
 function leaveEntry(): void {
@@ -37,7 +47,7 @@ selectedKinds.add({
   name: "một mục trong danh sách",
   has: () => entry !== null,
   leave: leaveEntry,
-  leaves: (action) => isInUse && action !== "delete" && !entry?.[action],
+  leaves: (action) => isTool && isInUse && action !== "delete",
   get delete() {
     return entry?.delete;
   },

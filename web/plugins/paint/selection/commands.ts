@@ -103,7 +103,8 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     label: "Xóa điểm ảnh trong vùng chọn",
     shortcut: ["Delete", "Backspace"],
     priority: HIGHEST_PRIORITY,
-    when: () => has() && SELECTION_TOOLS.includes(App.state.tool) && meansPixels("delete") && !otherLayerSelected(),
+    when: () =>
+      has() && SELECTION_TOOLS.includes(App.state.tool) && meansPixels("delete") && !otherLayerSelected(),
     run: () => PixelSel.clearPixels(),
   },
   {

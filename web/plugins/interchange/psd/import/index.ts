@@ -3,6 +3,7 @@ import type { MediaItem } from "../../../../core/records";
 import { Media } from "../../../../engine/media/api";
 import { type Here, here } from "../../../../model/moment";
 import { UI } from "../../../../ui/api";
+import { dragsEnded } from "../../../../ui/drag";
 import type { PsdImportApi, PsdImportOptions } from "../../psd-api";
 import { askImportOptions } from "./dialog";
 import { groupFor, jobsFor, makeItems } from "./items";
@@ -19,6 +20,7 @@ async function place(items: MediaItem[], file: File, options: PsdImportOptions, 
   const { psdW, psdH } = items[0]!.psd!;
   const how = { ...options, psdW, psdH, asked };
   if (!options.asComp) {
+    await dragsEnded();
     if (placeLayers(items, how)) UI.toast(`Đã nhập PSD: ${items.length} lớp ảnh`, "ok");
     return;
   }
