@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { commands } from "../../../core/registry";
-import { isPicked } from "../../../shell/commands/targets";
+import { pickedKind } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { Motion } from "../motion-path-api";
 
@@ -47,7 +47,7 @@ function positionLayer(): Layer | null {
 }
 
 /** Whether Ctrl+C and Ctrl+X apply to a path, and not to another part of its layer. */
-const isFree = () => isPicked("path-vertices", "layers");
+const isFree = () => ["path-vertices", "layers"].includes(pickedKind("copy")?.id ?? "");
 
 /**
  * Whether the last "copy" command has copied both a path and the selected layers. The user may then want to paste

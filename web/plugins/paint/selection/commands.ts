@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import { commands, menus } from "../../../core/registry";
-import { isPicked } from "../../../shell/commands/targets";
+import { type Action, pickedKind } from "../../../shell/commands/targets";
 import { escapeHandlers } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
 import { PixelSel } from "../selection-api";
@@ -13,9 +13,11 @@ import { SELECTION_TOOLS } from "./tools/options";
 const HIGHEST_PRIORITY = 10;
 
 const has = () => PixelSel.has();
-const noKeys = () => App.state.selectedKeys.length === 0 && !isPicked("list-entry");
-const onLayer = () => has() && App.state.selection.includes(PixelSel.get()!.layerId) && noKeys();
-const otherLayerSelected = () => App.state.selection.length > 0 && !onLayer();
+/** Whether the key for an action can mean the selected pixels, and not keyframes or an entry of a list. */
+const meansPixels = (action: Action) =>
+  App.state.selectedKeys.length === 0 && pickedKind(action)?.id !== "list-entry";
+const isOnLayer = () => has() && App.state.selection.includes(PixelSel.get()!.layerId);
+const otherLayerSelected = () => App.state.selection.length > 0 && !isOnLayer();
 const clipFilled = () => PixelSel.clipboard() !== null;
 
 const orWarn = (done: boolean, text: string) => {
@@ -48,7 +50,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     label: "Sao chép vùng chọn (điểm ảnh)",
     shortcut: "Ctrl+C",
     priority: HIGHEST_PRIORITY,
-    when: onLayer,
+    when: () => isOnLayer() && meansPixels("copy"),
     enabled: has,
     run: () => PixelSel.copy(),
   },
@@ -58,7 +60,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     label: "Cắt vùng chọn ra lớp mới (và sao chép)",
     shortcut: "Ctrl+X",
     priority: HIGHEST_PRIORITY,
-    when: onLayer,
+    when: () => isOnLayer() && meansPixels("cut"),
     enabled: has,
     run: () => PixelSel.cut(),
   },
@@ -78,7 +80,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     label: "Bỏ vùng chọn",
     shortcut: "Ctrl+D",
     priority: HIGHEST_PRIORITY,
-    when: onLayer,
+    when: () => isOnLayer() && meansPixels("duplicate"),
     enabled: has,
     run: () => PixelSel.clear(),
   },
@@ -101,7 +103,8 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     label: "Xóa điểm ảnh trong vùng chọn",
     shortcut: ["Delete", "Backspace"],
     priority: HIGHEST_PRIORITY,
-    when: () => has() && SELECTION_TOOLS.includes(App.state.tool) && noKeys() && !otherLayerSelected(),
+    when: () =>
+      has() && SELECTION_TOOLS.includes(App.state.tool) && meansPixels("delete") && !otherLayerSelected(),
     run: () => PixelSel.clearPixels(),
   },
   {
