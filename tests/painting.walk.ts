@@ -199,6 +199,20 @@ test.each(clearings.flatMap(([name, clear]) => [0, 1].map((t) => [name, t, clear
   },
 );
 
+test.each(["màu 0", "màu 1"])(
+  "the menu of the clip %s clears this clip, whatever else is selected",
+  async (name) => {
+    await drawFrames();
+    await drag([300, 100], [600, 100]);
+    const { [name]: painted, ...others } = await ink();
+    expect(painted).toBe(700_000);
+    await app.click(`.tl-bar > .tl-bar-label:text-is("${name}")`, { button: "right" });
+    for (const entry of ["Hàng", "Xóa toàn bộ nét vẽ"])
+      await app.click(`.menu-popup .menu-item:has-text("${entry}")`);
+    expect(await ink()).toEqual(others);
+  },
+);
+
 test("after a stroke on the row's next drawing, the bucket still fills the colours of the other selected row", async () => {
   await drawFrames();
   await app.eval(() => window.App.Engine.seek(1));

@@ -222,6 +222,9 @@ test.each([
     await app.eval((id) => window.App.UI.revealPanel(id), panel);
     await app.click(card);
     await app.click(beside);
+    // Other keys mean the layer for which the user is choosing.
+    await app.keys("Control+c");
+    await app.said("Đã sao chép 1 lớp");
     expect(await changeBy(() => app.keys("Delete"))).toEqual({});
     expect(await app.page.locator(".dlg").innerText()).toMatch(
       /Xóa (preset "Mực của tôi"|“búp bê.*” khỏi thư viện)/,
@@ -242,6 +245,13 @@ test.each([
     expect(await changeBy(() => app.keys("Delete"))).toEqual(change);
   },
 );
+
+test("the row of a keyframe that was clicked stays selected when the keyframe is deleted, and not the whole clip", async () => {
+  await PICKS.property();
+  await PICKS.keyframe();
+  expect(await changeBy(() => app.keys("Delete"))).toEqual({ keys: -1 });
+  expect(await changeBy(() => app.keys("Delete"))).toEqual({});
+});
 
 test("keys act on keyframes that were just pasted, and on a drawing that was just made", async () => {
   await PICKS.keyframe();

@@ -204,6 +204,27 @@ test.each([
   expect(after["tay 5"]).toBe(turned);
 });
 
+test("the rotate tool leaves a piece of a cut clip alone that has got an animation of its own", async () => {
+  const later = () =>
+    app.eval(() => window.App.project.layers.find(({ name, start }) => name === "tay" && start === 5)!.keys);
+  await app.eval(() => {
+    const { App } = window;
+    const pieces = () => App.project.layers.filter(({ name }) => name === "tay");
+    App.edit("Chia", () => App.Project.split(pieces()[0]!, 5));
+    App.edit("Hoạt hình", () => {
+      const piece = pieces().find(({ start }) => start === 5)!;
+      for (const t of [6, 8]) App.Anim.setKey(piece, "rotation", t, 10 * t);
+    });
+    App.Engine.seek(2);
+    App.setSelection(App.project.layers.map(({ id }) => id));
+  });
+  const before = [await later(), await places()];
+  await app.keys("w");
+  await pull([1100, 500], 0, 60);
+  expect(await places()).not.toEqual(before[1]);
+  expect(await later()).toEqual(before[0]);
+});
+
 const drags = moves.slice(0, 4);
 test.each(drags)(
   "%s also changes a selected clip that is shown later, without a keyframe",

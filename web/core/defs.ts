@@ -354,6 +354,11 @@ export interface CommandDef {
    * context "layer" but no `layerMenu` are listed in the last submenu.
    */
   layerMenu?: readonly [part: LayerMenuPart, order: number];
+  /**
+   * What the command does in the layers' context menu, if it only acts on one layer. Several layers may be selected
+   * then, and `layer` is the one on which the user has opened the menu. By default, the menu calls `run`.
+   */
+  runOn?(layer: Layer): unknown;
   /** The command's place or places in the menubar. */
   menu?: MenuPlace | readonly MenuPlace[];
   toolbar?: "main" | "timeline";

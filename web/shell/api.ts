@@ -1,4 +1,5 @@
 import type { PopupMenuItem } from "../core/defs";
+import type { Layer } from "../core/records";
 import type { DialogHandle } from "../ui/api";
 import "./docks/api";
 import "./export/api";
@@ -15,7 +16,8 @@ declare module "../ui/api" {
 
 /** The context menu of layers. */
 export interface LayerMenuApi {
-  build(): PopupMenuItem[];
+  /** Returns the entries of the menu. `layer`: the layer on which the user opens it. */
+  build(layer?: Layer): PopupMenuItem[];
 }
 
 /** Adapts the duration of compositions to their content. */

@@ -2,14 +2,12 @@ import { App } from "../core/app";
 import type { DragBreak, ToolEvent } from "../core/defs";
 import type { ProjectChange } from "../core/events";
 import { type Ordered, OrderedList } from "../core/ordered";
-import type { Layer, PropValue } from "../core/records";
+import type { Layer } from "../core/records";
 import { Renderer } from "../engine/renderer/api";
 import { Anim } from "../model/anim/api";
-import { withoutAutoKey } from "../model/anim/auto-key";
 import type { HistoryTx } from "../model/history/api";
 import { History } from "../model/history/api";
-import { isShown, shownClip } from "../model/moment";
-import { pieceAt } from "../model/pieces";
+import { shownClip } from "../model/moment";
 import { UI } from "../ui/api";
 
 /**
@@ -29,30 +27,6 @@ export function editable(layer: Layer | null | undefined): layer is Layer {
 }
 
 export const editableSelection = () => App.getSelectedLayers().filter(editable);
-
-const animationOf = ({ keys }: Layer, prop: string) =>
-  JSON.stringify((keys[prop] ?? []).map(({ t, v }) => [t, v]));
-
-/**
- * Returns the layers whose property `prop` a drag may change. Leaves out animated clips that aren't shown at the
- * playhead: a keyframe there would spoil their animation unseen. A piece of a cut clip stays, if it is animated like the
- * piece that is shown, so that both go on moving as if the clip weren't cut.
- */
-export function withoutHiddenKeys(layers: readonly Layer[], prop: string): Layer[] {
-  const isSeen = (layer: Layer) => isShown(layer, now());
-  const movesAlike = (layer: Layer) => {
-    const seen = pieceAt(layer, now());
-    return layers.includes(seen) && isSeen(seen) && animationOf(seen, prop) === animationOf(layer, prop);
-  };
-  return layers.filter((layer) => isSeen(layer) || !Anim.hasKeys(layer, prop) || movesAlike(layer));
-}
-
-/** Sets a value during a drag. Only clips that the user sees, and their other pieces, get automatic keyframes. */
-export function setValue(layer: Layer, prop: string, value: PropValue): void {
-  const set = () => Anim.setValue(layer, prop, value, now());
-  if (isShown(pieceAt(layer, now()), now())) set();
-  else withoutAutoKey(set);
-}
 
 /** Returns why a tool can't change the layer now, as a message to the user. */
 function reasonNotToEdit(layer: Layer | null): string {

@@ -6,15 +6,8 @@ import { tools } from "../core/registry";
 import { Renderer } from "../engine/renderer/api";
 import { History, type HistoryTx } from "../model/history/api";
 import { outermost } from "../model/project/carriers";
-import {
-  countLabel,
-  endMove,
-  movedOnCanvas,
-  now,
-  number,
-  targetAt,
-  withoutHiddenKeys,
-} from "./edited-layers";
+import { DraggedValues } from "./dragged-values";
+import { countLabel, endMove, movedOnCanvas, now, number, targetAt } from "./edited-layers";
 import { watchOverruled } from "./overruled";
 import { type Turning, TurnMeter, turnAll, turning } from "./turning";
 
@@ -40,7 +33,8 @@ let hovered: Point | null = null;
 
 function onPointerDown(event: ToolEvent): void {
   if (event.button !== 0) return;
-  const layers = withoutHiddenKeys(targetAt(event), "rotation");
+  const rotations = new DraggedValues(targetAt(event), "rotation");
+  const { layers } = rotations;
   if (!layers.length) return;
   const turned = outermost(layers, now(), "rotation");
   const center = Renderer.anchorWorld(turned[0]!, now());
@@ -48,7 +42,7 @@ function onPointerDown(event: ToolEvent): void {
   const press = { x: event.x, y: event.y };
   drag = {
     tx: History.begin(countLabel("Xoay", layers.length)),
-    items: turned.map(turning),
+    items: turned.map((layer) => turning(layer, rotations)),
     count: layers.length,
     meter: new TurnMeter(center, press),
     press,

@@ -1,22 +1,24 @@
 import type { Point } from "../core/geometry";
 import type { Layer } from "../core/records";
 import { Renderer } from "../engine/renderer/api";
-import { now, number, setValue } from "./edited-layers";
+import type { DraggedValues } from "./dragged-values";
+import { now, number } from "./edited-layers";
 
 const FULL_TURN = Math.PI * 2;
 
 /** A layer that is rotated around its own anchor, possibly together with others. */
 export interface Turning {
   layer: Layer;
+  rotations: DraggedValues;
   /** Rotation of the layer in degrees when the drag began. */
   r0: number;
   /** −1 if the parent mirrors the layer, so that the layer still rotates in the pointer's direction. */
   sign: 1 | -1;
 }
 
-export function turning(layer: Layer): Turning {
+export function turning(layer: Layer, rotations: DraggedValues): Turning {
   const [a, b, c, d] = Renderer.parentMatrix(layer, now());
-  return { layer, r0: number(layer, "rotation"), sign: a * d - b * c < 0 ? -1 : 1 };
+  return { layer, rotations, r0: number(layer, "rotation"), sign: a * d - b * c < 0 ? -1 : 1 };
 }
 
 /**
@@ -31,7 +33,7 @@ export function turnAll(items: readonly Turning[], main: Turning, degrees: numbe
     const target = Math.round((main.r0 + main.sign * degrees) / step) * step;
     angle = (target - main.r0) * main.sign;
   }
-  for (const { layer, r0, sign } of items) setValue(layer, "rotation", r0 + sign * angle);
+  for (const { layer, rotations, r0, sign } of items) rotations.set(layer, r0 + sign * angle);
   return angle;
 }
 

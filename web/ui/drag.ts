@@ -37,6 +37,14 @@ let count = 0;
 /** Number of the current drag, 0 if there is none. */
 export const dragNumber = (): number => running?.number ?? 0;
 
+/**
+ * Resolves when no drag is in progress. Await this before an edit at the end of slow work: during a drag, the edit would
+ * become part of the drag's undo step.
+ */
+export async function dragsEnded(): Promise<void> {
+  while (running) await new Promise<void>((done) => App.once("drag:ended", () => done()));
+}
+
 /** Whether the user is dragging something that this element holds. It must not scroll under the pointer then. */
 export const isDraggedIn = (holder: HTMLElement): boolean => running?.holder === holder;
 

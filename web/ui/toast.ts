@@ -58,7 +58,8 @@ export const toasts = {
     const list = noticeList();
     const last = list.lastElementChild;
     const counting = withoutPercent(message);
-    if (counting && counting === withoutPercent(last?.textContent)) last!.remove();
+    const isRepeated = last?.textContent === message;
+    if (isRepeated || (counting && counting === withoutPercent(last?.textContent))) last!.remove();
     const toast = util.h("div", { class: kind ? `toast ${kind}` : "toast", text: message });
     if (action) toast.append(actionButton(action, toast));
     list.append(toast);

@@ -25,8 +25,8 @@ const point = (type: string, on: Element, pointerType = "mouse") =>
   on.dispatchEvent(new PointerEvent(type, { bubbles: type !== "pointerenter", pointerType }));
 
 test("a message that only counts on takes the place of the one before", () => {
-  for (const text of ["Đang đọc... 25%", "Đang đọc... 50%", "Khác... 50%"]) UI.toast(text);
-  expect(texts(".toast")).toEqual(["Đang đọc... 50%", "Khác... 50%"]);
+  for (const text of ["Đang đọc... 25%", "Đang đọc... 50%", "Khác... 50%", "Xong", "Xong"]) UI.toast(text);
+  expect(texts(".toast")).toEqual(["Đang đọc... 50%", "Khác... 50%", "Xong"]);
 });
 
 test("a message stays until it can be read", () => {

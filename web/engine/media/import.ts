@@ -6,7 +6,7 @@ import { isSameName } from "../../core/text";
 import type { CompItem, MediaKind } from "../../model/media-item";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
-import { dragNumber } from "../../ui/drag";
+import { dragsEnded } from "../../ui/drag";
 import { startJob } from "../../ui/job";
 import { releaseAddress } from "./address";
 import { adviceFor } from "./advice";
@@ -148,9 +148,8 @@ async function importAll(given?: Iterable<File> | null, options?: ImportOptions)
   if (imported.length) App.markDirty(true);
   App.emit("media:changed");
   offerSounds();
-  // If the caller added clips during a drag, they would become part of its undo step.
-  if (dragNumber()) await new Promise<void>((done) => App.once("drag:ended", () => done()));
-  return imported;
+  await dragsEnded();
+  return items === Media.items ? imported : [];
 }
 
 export const importing = {

@@ -225,8 +225,6 @@ export interface DrawApi {
    * drawings are merged, and when the user paints beyond the edge of a drawing.
    */
   MAX_SIDE: number;
-  /** Id of the layer that the user has painted on or erased from last; null if there is none. */
-  lastPainted: string | null;
   /**
    * Returns the layer to paint on: the selected drawing, a converted photo, or a new drawing. Returns null if
    * painting isn't possible; the user is then told why.
@@ -246,8 +244,8 @@ export interface DrawApi {
    */
   beginPress(options: PaintOptions, otherwise?: () => Layer | null, at?: PaintPress): PaintEdit | null;
   /**
-   * Whether a tool that only changes existing paint hasn't found any. Its edit must then be cancelled. If several
-   * layers are selected, the user may have meant another one, and is told so.
+   * Whether an edit that erases has found nothing to erase. It must then be cancelled. The user, who may have meant
+   * another layer, is told so.
    */
   missed(edit: PaintEdit): boolean;
   /** Ends the current paint edit as if its tool was interrupted. Call this before reading pixels for another edit. */

@@ -10,7 +10,7 @@ import { Draw, type PaintPiece } from "./api";
 import { paintWithin } from "./paint";
 import { barePhoto, hasPhoto, photoReady } from "./photo";
 import { stripsOf } from "./strips";
-import { isPictureLoaded, layerForCommands, reasonNotToPaint } from "./target";
+import { isPictureLoaded, layerForCommands, reasonNotToPaint, selectShown } from "./target";
 
 const NOT_SELECTED = "Hãy chọn một lớp vẽ";
 const NOT_HERE = "Hàng của lớp vẽ đã chọn không có hình vẽ nào tại đầu phát";
@@ -26,18 +26,9 @@ function* cleared(bitmap: Bitmap, bare: Bitmap | null): Generator<PaintPiece> {
   }
 }
 
-/** Returns the drawing that the user sees in place of the selected one. If there is none, tells the user why. */
-function drawingToClear(selected: Layer | null): Layer | null {
-  const layer = selected && shownClip(selected);
-  const hasDrawing = selected?.type === "drawing" || layer?.type === "drawing";
-  const reason = layer?.type === "drawing" ? reasonNotToPaint([layer]) : hasDrawing ? NOT_HERE : NOT_SELECTED;
-  if (reason) UI.toast(reason, "warn");
-  return !reason && isPictureLoaded(layer!) ? layer : null;
-}
-
 /** Removes all paint. Of a drawing that was made from a photo, the photo `bare` remains. */
 function clear(layer: Layer, bare: Bitmap | null = null): void {
-  if (!App.state.selection.includes(layer.id)) App.setSelection([layer.id]);
+  selectShown(layer);
   const edit = Draw.begin(layer, { late: true });
   const { width, height } = edit.canvas;
   edit.erase = edit.clear = true;
@@ -62,12 +53,18 @@ async function clearAroundPhoto({ id }: Layer): Promise<void> {
   });
 }
 
-/** Removes all strokes of the selected drawing, or of the drawing that its timeline row shows now. */
-export function clearDrawing(selected: Layer | null): void | Promise<void> {
-  const layer = drawingToClear(selected);
-  if (layer && hasPhoto(layer)) return clearAroundPhoto(layer);
-  if (layer) onlyIfWhole(() => clear(layer));
+/** Removes all strokes of a drawing. `reason`: what the user is told if `layer` isn't a drawing. */
+function clearDrawing(layer: Layer | null, reason = NOT_SELECTED): void | Promise<void> {
+  const why = layer?.type === "drawing" ? reasonNotToPaint([layer]) : reason;
+  if (why) UI.toast(why, "warn");
+  if (why || !layer || !isPictureLoaded(layer)) return;
+  if (hasPhoto(layer)) return clearAroundPhoto(layer);
+  onlyIfWhole(() => clear(layer));
 }
+
+/** Removes all strokes of the selected drawing, or of the one that its timeline row shows instead at the playhead. */
+export const clearShown = (selected: Layer | null): void | Promise<void> =>
+  clearDrawing(selected && shownClip(selected), selected?.type === "drawing" ? NOT_HERE : NOT_SELECTED);
 
 commands.add({
   id: "drawing.clear",
@@ -76,5 +73,6 @@ commands.add({
   category: "Lớp",
   contexts: ["layer"],
   layerMenu: ["rows", 60],
-  run: () => clearDrawing(layerForCommands()),
+  run: () => clearShown(layerForCommands()),
+  runOn: (layer) => clearDrawing(layer),
 });

@@ -23,6 +23,7 @@ import { UI } from "../../ui/api";
 import { Draw, type DrawApi, type PaintEdit, type PaintHooks, paintHooks } from "./api";
 import { keepAlpha } from "./keep-alpha";
 import { pixelsChanged } from "./picture";
+import { notePainted } from "./target";
 import { OldPixels } from "./under";
 
 /** Extra pixels around the changed area that undo restores. Soft edges extend beyond the area that tools report. */
@@ -94,8 +95,6 @@ function stepOf(edit: PaintEdit, box: Box, label: string | undefined): HistoryEn
 }
 
 export const edits = {
-  lastPainted: null,
-
   isOpen: ({ id }) => id === currentEdit?.layer.id,
 
   finish() {
@@ -109,7 +108,6 @@ export const edits = {
   begin(layer, options = {}) {
     // End the previous edit first. Its tool would otherwise continue on an outdated bitmap.
     Draw.finish();
-    Draw.lastPainted = layer.id;
     withFeatures((part) => part.begin?.(layer, options));
     const canvas = layer.rt.canvas!;
     const room = options.late ? paintHooks.first((part) => part.room?.(layer, options)) : null;
@@ -167,8 +165,7 @@ export const edits = {
 
   missed({ layer, shift, under }) {
     if (shift || under.changed.length) return false;
-    if (App.state.selection.length > 1)
-      UI.toast(`Lớp vẽ "${layer.name}" không có nét ở đây. Muốn sửa lớp khác, hãy chỉ chọn lớp đó.`, "warn");
+    UI.toast(`Lớp vẽ "${layer.name}" không có nét ở đây. Muốn sửa lớp khác, hãy chỉ chọn lớp đó.`, "warn");
     return true;
   },
 
@@ -202,6 +199,7 @@ export const edits = {
       return null;
     }
     History.push(step);
+    notePainted(layer);
     // Part of the layer's bitmap that has changed; undefined if any pixel may have changed. If the edit has changed
     // the bitmap's size, the undo step has no `rect`.
     const changedBox = step.rect ? boxAt(step.rect) : (!snap && edit.box) || undefined;
@@ -231,11 +229,6 @@ export const edits = {
 // picture, so discard them.
 App.on("layer:pixels", ({ id }) => {
   if (id === currentEdit?.layer.id) currentEdit.under.forget();
-});
-
-// In another project, the same id may belong to another drawing.
-App.on("project:changed", ({ reset }) => {
-  if (reset) Draw.lastPainted = null;
 });
 
 // End an unfinished brush stroke before another edit begins. The undo step of that edit would otherwise contain half

@@ -10,7 +10,7 @@ import { isForViewer } from "../../engine/renderer/missing";
 import { noteNeeded } from "../on-show";
 import { Draw, type DrawApi, type DrawingData, type StrokeRecord } from "./api";
 import { limits } from "./beyond";
-import { clearDrawing } from "./clear";
+import { clearShown } from "./clear";
 import { conversion } from "./convert";
 import { edits } from "./edit";
 import { filling } from "./fill";
@@ -79,7 +79,7 @@ layerTypes.add({
   shortcut: "Alt+N",
   properties: [
     // The properties panel shows the first selected layer.
-    { type: "button", label: "Xóa toàn bộ nét vẽ", run: () => void clearDrawing(App.getSelectedLayer()) },
+    { type: "button", label: "Xóa toàn bộ nét vẽ", run: () => void clearShown(App.getSelectedLayer()) },
   ],
 
   create(layer) {

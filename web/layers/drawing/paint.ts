@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import { type Bitmap, discard, paintedBox, penOf, settle } from "../../core/bitmap";
-import { around, type Box, boxAt, union, wholePixels } from "../../core/box";
+import { around, type Box, boxAt, union, wholePixels, wholeWithin } from "../../core/box";
 import type { Point } from "../../core/geometry";
 import type { Layer, LayerRuntime } from "../../core/records";
 import { bitmapInMemory, bitmapSize, packedOf, readBitmap } from "../../core/resting";
@@ -151,17 +151,24 @@ export const paintedOnlyIn = (bitmap: Bitmap, box: Box | null): void =>
  */
 export const paintWithin = (bitmap: Bitmap): Box | null => paintOn(bitmap, false).box;
 
-/** Whether the drawing has painted pixels in a circle around a point of its bitmap. */
-export function hasPaintNear({ rt }: Layer, { x, y }: Point, radius: number): boolean {
-  const bitmap = readBitmap(rt);
-  const box = bitmap && wholePixels(around(x, y, radius), bitmap.width, bitmap.height, 0);
-  if (!box) return false;
-  const beside = (at: number, pixel: number) => Math.max(pixel - at, 0, at - pixel - 1);
-  for (const { x: left, y: top, image } of stripsOf(bitmap, box)) {
-    const { data, width } = image;
-    for (let i = 0; 4 * i < data.length; i++) {
-      const [dx, dy] = [beside(x, left + (i % width)), beside(y, top + Math.floor(i / width))];
-      if (data[4 * i + 3] && Math.hypot(dx, dy) < radius) return true;
+/**
+ * Whether the drawing has painted pixels in a circle around a point of its bitmap. Only reads pixels in the circle, and
+ * none if the circle is beside everything painted.
+ */
+export function hasPaintNear(layer: Layer, { x, y }: Point, radius: number): boolean {
+  const { width, height } = bitmapSize(layer.rt) ?? { width: 0, height: 0 };
+  const painted = shownBox(layer);
+  const limits = painted === undefined ? { x0: 0, y0: 0, x1: width, y1: height } : painted;
+  const near = limits && wholeWithin(around(x, y, radius), limits, 0);
+  if (!near) return false;
+  for (const { x: left, y: top, image } of stripsOf(readBitmap(layer.rt)!, near)) {
+    for (let row = 0; row < image.height; row++) {
+      const dy = Math.max(y - top - row - 1, 0, top + row - y);
+      // Half the width of the circle in this row of pixels.
+      const half = Math.sqrt(Math.max(0, radius ** 2 - dy ** 2));
+      const end = Math.min(image.width, Math.ceil(x + half) - left);
+      for (let column = Math.max(0, Math.floor(x - half) - left); column < end; column++)
+        if (image.data[4 * (row * image.width + column) + 3]) return true;
     }
   }
   return false;

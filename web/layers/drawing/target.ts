@@ -27,19 +27,52 @@ export function isPictureLoaded({ name, rt }: Layer): boolean {
   return !rt.loading;
 }
 
+let lastPaintedId: string | null = null;
+
+/** Call this when the user has painted on the layer or erased something from it. */
+export function notePainted({ id }: Layer): void {
+  lastPaintedId = id;
+}
+
+// In another project, the same id may belong to another drawing.
+App.on("project:changed", ({ reset }) => {
+  if (reset) lastPaintedId = null;
+});
+
 /**
  * Returns the selected layer to which commands for a single drawing or picture apply. If several layers are
- * selected, this is the one that the user has painted on last, otherwise the first one.
+ * selected, this is the one in the timeline row on which the user has painted last, otherwise the first one.
  */
 export function layerForCommands(): Layer | null {
   const selected = App.getSelectedLayers();
-  return selected.find(({ id }) => id === Draw.lastPainted) ?? selected[0] ?? null;
+  const painted = App.getLayer(lastPaintedId);
+  return selected.find(({ row }) => painted && row === painted.row) ?? selected[0] ?? null;
 }
 
 /** Returns the drawing that the layer's timeline row shows at the playhead instead of the drawing `layer`. */
 function nextInRow(layer: Layer): Layer | null {
   const next = layer.type === "drawing" ? shownClip(layer) : null;
   return next?.type === "drawing" ? next : null;
+}
+
+/**
+ * Returns the selected layers, the last one first. Drawings that aren't shown at the playhead are replaced by those
+ * that their timeline rows show there.
+ */
+function shownSelection(): Layer[] {
+  const latestFirst = App.getSelectedLayers().reverse();
+  return [...new Set(latestFirst.map((layer) => nextInRow(layer) ?? layer))];
+}
+
+/**
+ * Selects `layer`, because the user works on it. If it is the drawing that the row of a selected one shows now, the
+ * drawings of the other selected rows stay selected too: after a stroke on the row of lines, the next fill is meant
+ * for the row of colours.
+ */
+export function selectShown(layer: Layer): void {
+  if (App.state.selection.includes(layer.id)) return;
+  const shown = shownSelection().reverse();
+  App.setSelection((shown.includes(layer) ? shown : [layer]).map(({ id }) => id));
 }
 
 /**
@@ -86,8 +119,7 @@ function createBeside(selected: Layer | undefined): Layer {
 
 export const target = {
   activeLayer(otherwise, at) {
-    const selected = App.getSelectedLayers().reverse();
-    const latestFirst = [...new Set(selected.map((layer) => nextInRow(layer) ?? layer))];
+    const latestFirst = shownSelection();
     const paintable = latestFirst.filter(
       (layer) => isPaintable(layer) && !layer.locked && layer.visible && active(layer),
     );
@@ -99,9 +131,7 @@ export const target = {
     }
     const layer = usable ?? (otherwise ? otherwise() : createBeside(latestFirst.at(-1)));
     if (!layer) return null;
-    // The tool goes on with the drawings that are visible now, so select them instead of the earlier ones. Keep all of
-    // them selected: after a stroke on the row of lines, the next fill is meant for the row of colours.
-    if (usable && !selected.includes(usable)) App.setSelection(latestFirst.map(({ id }) => id).reverse());
+    if (usable) selectShown(usable);
     if (layer.type === "drawing") return isPictureLoaded(layer) ? layer : null;
     if (Draw.convertImage(layer)) return layer;
     return otherwise ? null : create();

@@ -162,7 +162,7 @@ function openMenu(event: MouseEvent): void {
   const layer = Renderer.hitTest(x, y, App.state.time);
   if (!layer) return;
   if (!App.state.selection.includes(layer.id)) App.setSelection([layer.id]);
-  if (App.LayerMenu) UI.popupMenu(App.LayerMenu.build(), event.clientX, event.clientY);
+  if (App.LayerMenu) UI.popupMenu(App.LayerMenu.build(layer), event.clientX, event.clientY);
 }
 
 function wheel(event: WheelEvent): void {

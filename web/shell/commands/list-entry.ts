@@ -6,6 +6,10 @@ import { type Actions, selectedKinds } from "./targets";
 let entry: Actions | null = null;
 /** Selector of the elements in which a press doesn't deselect the entry; null if there are none. */
 let area: string | null = null;
+/** Whether the user applies the entry to layers, like a brush. */
+let isTool = false;
+/** Whether the user has pressed anything in the entry's area since the click on it. */
+let isInUse = false;
 
 /**
  * Call this when the user clicks an entry of a list, such as a medium or a brush. Keys then act on this
@@ -21,6 +25,16 @@ let area: string | null = null;
 export function pickEntry(actions: Actions, ownArea: string | null = null): void {
   entry = actions;
   area = ownArea;
+  isTool = isInUse = false;
+}
+
+/**
+ * Like `pickEntry`, for something that the user applies to layers, such as a brush. As soon as the user goes on in its
+ * panel, for example to set the brush up, only Delete still means the entry; other keys mean the selected layers.
+ */
+export function pickTool(remove: (() => unknown) | undefined, panel: string): void {
+  pickEntry({ delete: remove }, panel);
+  isTool = true;
 }
 
 function leaveEntry(): void {
@@ -33,6 +47,7 @@ selectedKinds.add({
   name: "một mục trong danh sách",
   has: () => entry !== null,
   leave: leaveEntry,
+  leaves: (action) => isTool && isInUse && action !== "delete",
   get delete() {
     return entry?.delete;
   },
@@ -58,5 +73,6 @@ firstInput.add({
   see({ target }) {
     if (!(target instanceof Element) || !target.closest("#app") || target.closest(".mb-item")) return;
     if (!area || !target.closest(area)) leaveEntry();
+    isInUse = true;
   },
 });

@@ -7,7 +7,7 @@ import { UI } from "../../ui/api";
 import "../../model/tracks/ripple";
 
 /** What the user can do by a key with the things that he or she has selected. */
-type Action = "delete" | "copy" | "cut" | "duplicate";
+export type Action = "delete" | "copy" | "cut" | "duplicate";
 
 export type Actions = { [action in Action]?: (() => unknown) | undefined };
 
@@ -34,6 +34,8 @@ export interface SelectedKind extends Actions {
   partOf?: string;
   /** Whether these things stay selected while the user adds layers, for example to attach them to the selected bone. */
   staysWhenAdding?: boolean;
+  /** Whether the action means what else is selected, and not these things. */
+  leaves?(action: Action): boolean;
 }
 
 export const selectedKinds = new OrderedList<SelectedKind>("Đang chọn");
@@ -90,9 +92,12 @@ export function pickKeys(ids: readonly string[]): void {
   markKeys(ids);
 }
 
-/** Returns the kind on which keys act now; undefined if nothing is selected. */
-export const pickedKind = (): SelectedKind | undefined =>
-  selectedKinds.first((kind) => (kind.has() && !(layersLast && kind.staysWhenAdding) ? kind : undefined));
+/** Returns the kind on which the key for an action acts now; undefined if nothing is selected. */
+export const pickedKind = (action: Action = "delete"): SelectedKind | undefined =>
+  selectedKinds.first((kind) => {
+    const isMeant = kind.has() && !(layersLast && kind.staysWhenAdding) && !kind.leaves?.(action);
+    return isMeant ? kind : undefined;
+  });
 
 /** Whether keys act on one of these kinds now. */
 export const isPicked = (...ids: string[]): boolean => ids.includes(pickedKind()?.id ?? "");
@@ -110,7 +115,7 @@ const VERBS: Record<Action, string> = {
 
 /** Does what the user has asked for by a key with the things that were picked last, and with nothing else. */
 export function actOnPicked(action: Action): void {
-  const kind = pickedKind() ?? selectedKinds.get("layers")!;
+  const kind = pickedKind(action) ?? selectedKinds.get("layers")!;
   if (kind[action]) kind[action]();
   else {
     const verb = VERBS[action];

@@ -106,7 +106,7 @@ export class Painter {
     const mods = release ? this.#pen.read(release, "release") : stroke.lastMods;
     const box = stroke.up(x, y, timeOf(event), mods);
     this.#leave();
-    if (box && !(this.#edit.erase && Draw.missed(this.#edit))) this.#record();
+    if (box) this.#record();
     else Draw.cancelGrow(layer);
     App.emit("brush:stroke", { kind, box, layerId: layer.id, stroke });
   }
@@ -119,7 +119,8 @@ export class Painter {
     // Set `lastEnd` before the edit ends, because ending the edit may enlarge the bitmap and then also shifts
     // `lastEnd`.
     if (endPt) Brush.lastEnd = { layerId: this.layer.id, x: endPt.x - x, y: endPt.y - y };
-    Draw.end(edit, edit.erase ? "Tẩy" : "Nét cọ");
+    if (edit.erase && Draw.missed(edit)) Draw.cancelGrow(this.layer);
+    else Draw.end(edit, edit.erase ? "Tẩy" : "Nét cọ");
   }
 
   /** Removes the stroke without an undo step. */

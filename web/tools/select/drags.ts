@@ -6,6 +6,7 @@ import { Renderer } from "../../engine/renderer/api";
 import { History } from "../../model/history/api";
 import { outermost, outermostFor } from "../../model/project/carriers";
 import { pickLayers } from "../../shell/commands/targets";
+import { DraggedValues } from "../dragged-values";
 import {
   countLabel,
   editableSelection,
@@ -14,8 +15,6 @@ import {
   movedOnCanvas,
   now,
   pair,
-  setValue,
-  withoutHiddenKeys,
 } from "../edited-layers";
 import { MAX_CLICK_PX } from "../grip";
 import { watchOverruled } from "../overruled";
@@ -43,7 +42,8 @@ interface Moving {
  */
 export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null): Drag {
   const tx = History.begin("Di chuyển lớp");
-  const movable = outermost(leadersOf(withoutHiddenKeys(layers, "pos")), now());
+  const places = new DraggedValues(leadersOf(layers), "pos");
+  const movable = outermost(places.layers, now());
   const tellOverruled = watchOverruled(movable, ["pos"], [now()], "không dời theo tay kéo");
   const items: Moving[] = movable.map((layer) => ({
     layer,
@@ -61,7 +61,7 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
         else dx = 0;
       }
       for (const { layer, pos0, inverse } of items) {
-        setValue(layer, "pos", plus(pos0, transformDirection(inverse, [dx, dy])));
+        places.set(layer, plus(pos0, transformDirection(inverse, [dx, dy])));
       }
       movedOnCanvas();
     },
@@ -80,7 +80,8 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
 export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit): Drag {
   const [prop, unmoved] =
     mode === "rot" ? (["rotation", "không xoay"] as const) : (["scale", "không đổi cỡ"] as const);
-  const chosen = withoutHiddenKeys(editableSelection(), prop);
+  const values = new DraggedValues(editableSelection(), prop);
+  const chosen = values.layers;
   const layers = outermost(chosen, now(), prop);
   // If the layer with the dragged handle moves along with another one, that one is scaled or rotated. The handle only
   // stays below the pointer if both are measured from the same anchor point.
@@ -91,7 +92,7 @@ export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit
   const distance = (event: ToolEvent) => Math.hypot(event.x - center.x, event.y - center.y);
   const d0 = Math.max(1, distance(start));
   const meter = new TurnMeter(center, start);
-  const turns = layers.map(turning);
+  const turns = layers.map((layer) => turning(layer, values));
   const scales = layers.map((layer) => [...pair(layer, "scale")]);
   const mainTurn = turns.find((item) => item.layer === main) ?? turns[0];
   return {
@@ -100,7 +101,7 @@ export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit
       else {
         const k = distance(event) / d0;
         layers.forEach((layer, i) => {
-          setValue(layer, "scale", [scales[i][0] * k, scales[i][1] * k]);
+          values.set(layer, [scales[i][0] * k, scales[i][1] * k]);
         });
       }
       movedOnCanvas();

@@ -144,7 +144,7 @@ export function pressRows(tl: Timeline, event: PointerEvent): void {
 function layerMenu(tl: TimelineView, event: MouseEvent, clip: Layer): void {
   if (!isSelected(clip.id)) setClips(tl, [clip.id]);
   const entries = commands.registered().filter((command) => command.contexts?.includes("layer"));
-  const items = App.LayerMenu?.build() ?? entries.map((command) => UI.commandItem(command.id));
+  const items = App.LayerMenu?.build(clip) ?? entries.map((command) => UI.commandItem(command.id));
   UI.popupMenu(items, event.clientX, event.clientY);
 }
 

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import type { Layer } from "../../../core/records";
 import { commands } from "../../../core/registry";
-import { isPicked } from "../../../shell/commands/targets";
+import { pickedKind } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { Motion } from "../motion-path-api";
 
@@ -46,8 +46,8 @@ function positionLayer(): Layer | null {
   return selectedProp?.prop === "pos" ? App.getLayer(selectedProp.layerId) : null;
 }
 
-/** Whether the shortcuts Ctrl+C and Ctrl+X apply to a path now, and not to another part of its layer. */
-const shortcutsMeanPath = () => isPicked("path-vertices", "layers");
+/** Whether Ctrl+C and Ctrl+X apply to a path, and not to another part of its layer. */
+const isFree = () => ["path-vertices", "layers"].includes(pickedKind("copy")?.id ?? "");
 
 /**
  * Whether the last "copy" command has copied both a path and the selected layers. The user may then want to paste
@@ -55,7 +55,7 @@ const shortcutsMeanPath = () => isPicked("path-vertices", "layers");
  */
 let copiedLayersToo = false;
 
-function editedMask() {
+function maskUnderEditing() {
   const layer = App.getSelectedLayer();
   const path = App.Masks?.getActive(layer);
   const isMask = layer && path && App.Masks!.state.picked && !App.Masks!.isShapePath(layer, path);
@@ -68,7 +68,7 @@ command({
   label: "Sao chép đường dẫn đang chọn",
   shortcut: "Ctrl+C",
   priority: 3,
-  when: () => shortcutsMeanPath() && Motion.activePath() !== null,
+  when: () => isFree() && Motion.activePath() !== null,
   run() {
     App.clipKind = "";
     App.runCommand("layer.copy");
@@ -81,12 +81,12 @@ command({
   label: "Cắt đường mặt nạ đang chọn (sao chép rồi xóa)",
   shortcut: "Ctrl+X",
   priority: 4,
-  when: () => shortcutsMeanPath() && editedMask() !== null,
+  when: () => isFree() && maskUnderEditing() !== null,
   run() {
-    const edited = editedMask();
-    if (!edited || !Motion.copyPath()) return;
+    const under = maskUnderEditing();
+    if (!under || !Motion.copyPath()) return;
     copiedLayersToo = false;
-    const { layer, path } = edited;
+    const { layer, path } = under;
     App.edit("Cắt đường mặt nạ", () => App.Masks!.remove(App.getLayer(layer.id) ?? layer, path.id));
     UI.toast(`Đã cắt đường "${Motion.clip!.name}". Chọn thuộc tính Vị trí rồi Ctrl+V để dán thành keyframe.`);
   },

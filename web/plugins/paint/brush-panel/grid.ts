@@ -1,6 +1,6 @@
 import type { PopupMenuItem } from "../../../core/defs";
 import { util } from "../../../core/util";
-import { pickEntry } from "../../../shell/commands/list-entry";
+import { pickTool } from "../../../shell/commands/list-entry";
 import { Brush, type BrushKind, type BrushParams } from "../../../tools/brush/api";
 import { UI } from "../../../ui/api";
 import { askName } from "../../../ui/ask-name";
@@ -99,7 +99,7 @@ export class Grid {
   #use({ id, name, builtin }: PresetEntry): void {
     const { lib, kind, select } = this.host;
     const remove = () => lib.get(id) && this.#remove(id, name);
-    pickEntry({ delete: builtin ? undefined : remove }, ".brush-panel");
+    pickTool(builtin ? undefined : remove, ".brush-panel");
     if (id === "default") lib.resetDefaults(kind());
     else lib.apply(id, kind());
     select(id);

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import { commands, menus } from "../../../core/registry";
-import { isPicked } from "../../../shell/commands/targets";
+import { type Action, pickedKind } from "../../../shell/commands/targets";
 import { escapeHandlers } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
 import { PixelSel } from "../selection-api";
@@ -12,12 +12,13 @@ import { SELECTION_TOOLS } from "./tools/options";
 /** Priority of the commands for selected pixels. They come before all other commands with the same shortcut. */
 const HIGHEST_PRIORITY = 10;
 
-const hasSelection = () => PixelSel.has();
-const noOtherChoice = () => App.state.selectedKeys.length === 0 && !isPicked("list-entry");
-const onLayer = () =>
-  hasSelection() && App.state.selection.includes(PixelSel.get()!.layerId) && noOtherChoice();
-const otherLayerSelected = () => App.state.selection.length > 0 && !onLayer();
-const isClipboardFilled = () => PixelSel.clipboard() !== null;
+const has = () => PixelSel.has();
+/** Whether the key for an action can mean the selected pixels, and not keyframes or an entry of a list. */
+const meansPixels = (action: Action) =>
+  App.state.selectedKeys.length === 0 && pickedKind(action)?.id !== "list-entry";
+const isOnLayer = () => has() && App.state.selection.includes(PixelSel.get()!.layerId);
+const otherLayerSelected = () => App.state.selection.length > 0 && !isOnLayer();
+const clipFilled = () => PixelSel.clipboard() !== null;
 
 const orWarn = (done: boolean, text: string) => {
   if (!done) UI.toast(text, "warn");
@@ -27,20 +28,20 @@ const orWarn = (done: boolean, text: string) => {
 const reasonNotToSelect = (unselected: string): string =>
   supported(App.getSelectedLayer()) ? NOT_SHOWN : unselected;
 
-const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[] = [
+const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[] = [
   {
     id: "sel.copyToLayer",
     menu: ["select", 30, "line"],
     label: "Sao chép vùng chọn sang lớp mới (không có vùng chọn: nhân đôi lớp)",
     shortcut: "Ctrl+J",
-    run: () => (hasSelection() ? PixelSel.toLayer(false) : App.runCommand("edit.duplicate")),
+    run: () => (has() ? PixelSel.toLayer(false) : App.runCommand("edit.duplicate")),
   },
   {
     id: "sel.cutToLayer",
     menu: ["select", 31],
     label: "Cắt vùng chọn sang lớp mới",
     shortcut: "Ctrl+Shift+J",
-    enabled: hasSelection,
+    enabled: has,
     run: () => PixelSel.toLayer(true),
   },
   {
@@ -49,8 +50,8 @@ const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<Com
     label: "Sao chép vùng chọn (điểm ảnh)",
     shortcut: "Ctrl+C",
     priority: HIGHEST_PRIORITY,
-    when: onLayer,
-    enabled: hasSelection,
+    when: () => isOnLayer() && meansPixels("copy"),
+    enabled: has,
     run: () => PixelSel.copy(),
   },
   {
@@ -59,8 +60,8 @@ const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<Com
     label: "Cắt vùng chọn ra lớp mới (và sao chép)",
     shortcut: "Ctrl+X",
     priority: HIGHEST_PRIORITY,
-    when: onLayer,
-    enabled: hasSelection,
+    when: () => isOnLayer() && meansPixels("cut"),
+    enabled: has,
     run: () => PixelSel.cut(),
   },
   {
@@ -69,8 +70,8 @@ const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<Com
     label: "Dán vùng chọn đã sao chép thành lớp mới",
     shortcut: "Ctrl+V",
     priority: HIGHEST_PRIORITY,
-    when: () => App.clipKind === "pixels" && isClipboardFilled(),
-    enabled: isClipboardFilled,
+    when: () => App.clipKind === "pixels" && clipFilled(),
+    enabled: clipFilled,
     run: () => PixelSel.paste(),
   },
   {
@@ -79,8 +80,8 @@ const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<Com
     label: "Bỏ vùng chọn",
     shortcut: "Ctrl+D",
     priority: HIGHEST_PRIORITY,
-    when: onLayer,
-    enabled: hasSelection,
+    when: () => isOnLayer() && meansPixels("duplicate"),
+    enabled: has,
     run: () => PixelSel.clear(),
   },
   {
@@ -103,7 +104,7 @@ const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<Com
     shortcut: ["Delete", "Backspace"],
     priority: HIGHEST_PRIORITY,
     when: () =>
-      hasSelection() && SELECTION_TOOLS.includes(App.state.tool) && noOtherChoice() && !otherLayerSelected(),
+      has() && SELECTION_TOOLS.includes(App.state.tool) && meansPixels("delete") && !otherLayerSelected(),
     run: () => PixelSel.clearPixels(),
   },
   {
@@ -134,7 +135,7 @@ const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<Com
     run: () => PixelSel.pathToSelection("sub"),
   },
 ];
-for (const command of selectionCommands) commands.add({ category: "Vùng chọn", ...command });
+for (const command of offers) commands.add({ category: "Vùng chọn", ...command });
 
 menus.add({ id: "select", label: "Vùng chọn", order: 42 });
 const isPathBegun = () => PixelSel.penPath().pts.length > 0;
@@ -151,9 +152,9 @@ escapeHandlers.add({
 escapeHandlers.add({
   id: "pixel-selection",
   order: 30,
-  isUnderWay: hasSelection,
+  isUnderWay: has,
   run: () => {
-    const selected = hasSelection();
+    const selected = has();
     if (selected) PixelSel.clear();
     return selected;
   },

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { invMat, mulMat, type Point } from "../../../core/geometry";
 import type { Layer, Matrix } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
-import { layerForCommands } from "../../../layers/drawing/target";
+import { layerForCommands, selectShown } from "../../../layers/drawing/target";
 import { shownClip } from "../../../model/moment";
 import { UI } from "../../../ui/api";
 import { pictureOf } from "./source";
@@ -39,7 +39,7 @@ export function targetLayer(point?: Point): Layer | null {
   if (shown && shown === selected) return shown;
   const found = [shown, point && Renderer.hitTest(point.x, point.y, App.state.time)].find(supported);
   if (!found) return null;
-  App.setSelection([found.id]);
+  selectShown(found);
   return found;
 }
 

@@ -5,7 +5,7 @@ import type { KeySelApi } from "../../../panels/timeline/api";
 import { timelineAt } from "../../../panels/timeline/focus";
 import { findKey, findKeys, refresh } from "../../../panels/timeline/keys/find";
 import { placedKeys } from "../../../panels/timeline/keys/places";
-import { isPicked, markKeys, pickKeys, selectAllSteps } from "../../../shell/commands/targets";
+import { markKeys, pickedKind, pickKeys, selectAllSteps } from "../../../shell/commands/targets";
 import { firstInput } from "../../../ui/first-input";
 import { KeySel } from "../keyframes-api";
 import { clip, copyKeys, cutKeys, duplicateKeys, hasClip, pasteKeys } from "./clipboard";
@@ -17,7 +17,7 @@ const members: KeySelApi = { ...marquee, findKey, emptyMenu, hasClip, clip };
 Object.assign(KeySel, members);
 
 const anySelected = () => App.state.selectedKeys.length > 0;
-const canCopy = () => anySelected() && !isPicked("list-entry");
+const canCopy = () => anySelected() && pickedKind("copy")?.id !== "list-entry";
 
 function selectAll(): void {
   const tl = timelineAt();

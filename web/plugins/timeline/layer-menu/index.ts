@@ -1,6 +1,6 @@
 import { App } from "../../../core/app";
 import { LAYER_MENU, type LayerMenuPart, type PopupMenuItem } from "../../../core/defs";
-import type { MediaItem } from "../../../core/records";
+import type { Layer, MediaItem } from "../../../core/records";
 import { commands, layerMenuItems, plugins } from "../../../core/registry";
 import { mediaMenu } from "../../../panels/api";
 import { deleteOnly } from "../../../shell/commands/targets";
@@ -33,22 +33,27 @@ function otherItems(part: LayerMenuPart): PopupMenuItem[] {
   return items;
 }
 
-/** In a menu of layers, "delete" means the layers, although the Delete key may act on selected keyframes. */
-const item = (id: string): LayerCommandItem => {
-  const own = id === "edit.delete" ? { run: () => deleteOnly("layers") } : {};
+function item(id: string, layer?: Layer): LayerCommandItem {
+  const { runOn } = commands.get(id) ?? {};
+  const own: PopupMenuItem = layer && runOn ? { run: () => void runOn(layer) } : {};
+  // In a menu of layers, "delete" means the layers, although the Delete key may act on selected keyframes.
+  if (id === "edit.delete") own.run = () => deleteOnly("layers");
   return { ...UI.commandItem(id, own), _cmdId: id };
-};
+}
 
-/** Returns the context menu for layers: the most common commands, followed by submenus with all others. */
-function build(): LayerCommandItem[] {
+/**
+ * Returns the context menu for layers: the most common commands, followed by submenus with all others. `layer`: the
+ * layer on which the user opens the menu.
+ */
+function build(layer?: Layer): LayerCommandItem[] {
   const [top, ...flyouts] = PARTS.map(([part, label]) => ({
     label,
-    submenu: [...commandsOf(part).map(item), ...otherItems(part)],
+    submenu: [...commandsOf(part).map((id) => item(id, layer)), ...otherItems(part)],
   }));
   const others = commands
     .registered()
     .filter(({ contexts, layerMenu }) => !layerMenu && contexts?.includes("layer"));
-  const all = [...flyouts, { label: "Khác", submenu: others.map(({ id }) => item(id)) }];
+  const all = [...flyouts, { label: "Khác", submenu: others.map(({ id }) => item(id, layer)) }];
   return [...top!.submenu, { separator: true }, ...all.filter(({ submenu }) => submenu.length)];
 }
 

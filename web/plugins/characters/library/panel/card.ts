@@ -1,5 +1,5 @@
 import { util } from "../../../../core/util";
-import { pickEntry } from "../../../../shell/commands/list-entry";
+import { pickTool } from "../../../../shell/commands/list-entry";
 import { UI } from "../../../../ui/api";
 import { askName } from "../../../../ui/ask-name";
 import { onDouble } from "../../../../ui/double";
@@ -69,7 +69,7 @@ export function cardOf(item: LibraryItem): HTMLElement {
     parts,
   );
   const removeByKey = () => CharLib.get(id) && remove(item);
-  card.addEventListener("pointerdown", () => pickEntry({ delete: removeByKey }, ".cl-panel"));
+  card.addEventListener("pointerdown", () => pickTool(removeByKey, ".cl-panel"));
   onDouble(card, `library${id}`, () => void orSay(CharLib.insert(item), "Không chèn được"));
   dragAs(card, item);
   return card;

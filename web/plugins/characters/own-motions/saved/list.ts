@@ -2,7 +2,7 @@ import { App } from "../../../../core/app";
 import { isPictureAddress } from "../../../../core/picture-address";
 import { takingTurns } from "../../../../core/turns";
 import { util } from "../../../../core/util";
-import { pickEntry } from "../../../../shell/commands/list-entry";
+import { pickTool } from "../../../../shell/commands/list-entry";
 import { UI } from "../../../../ui/api";
 import { askName } from "../../../../ui/ask-name";
 import { iconEl } from "../../../../ui/icons";
@@ -86,7 +86,7 @@ function row(item: LibraryItem, motion: CharMotion): HTMLElement {
     event.preventDefault();
     choose();
     const removeChosen = () => isChosen(item.id, id) && selecting.selMotion() && remove(item, motion);
-    pickEntry({ delete: removeChosen }, ".cl-panel");
+    pickTool(removeChosen, ".cl-panel");
     if (twice) void applyChosen();
   });
   return element;

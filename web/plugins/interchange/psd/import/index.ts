@@ -3,6 +3,7 @@ import type { MediaItem } from "../../../../core/records";
 import { Media } from "../../../../engine/media/api";
 import { type Here, here } from "../../../../model/moment";
 import { UI } from "../../../../ui/api";
+import { dragsEnded } from "../../../../ui/drag";
 import type { PsdImportApi, PsdImportOptions } from "../../psd-api";
 import { askImportOptions } from "./dialog";
 import { groupFor, jobsFor, makeItems } from "./items";
@@ -24,6 +25,7 @@ async function place(
   const { psdW, psdH } = items[0]!.psd!;
   const placing = { ...options, psdW, psdH, destination };
   if (!options.asComp) {
+    await dragsEnded();
     if (placeLayers(items, placing)) UI.toast(`Đã nhập PSD: ${items.length} lớp ảnh`, "ok");
     return;
   }

@@ -3,6 +3,7 @@ import type { Layer, MediaItem } from "../../../../core/records";
 import { util } from "../../../../core/util";
 import type { Here } from "../../../../model/moment";
 import { Project } from "../../../../model/project/api";
+import { dragsEnded } from "../../../../ui/drag";
 import type { PsdImportOptions } from "../../psd-api";
 import { paintedIn } from "./items";
 
@@ -105,6 +106,7 @@ export async function placeComp(
     return { name: psd!.layerName, data: { mediaId: id }, painted: paintedIn(item) };
   });
   if (options.autoRig) await App.CharRig?.study(layers);
+  await dragsEnded();
   return addComp(items, fileName, options);
 }
 

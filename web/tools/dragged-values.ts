@@ -1,0 +1,43 @@
+import { App } from "../core/app";
+import type { Layer, PropValue } from "../core/records";
+import { Anim } from "../model/anim/api";
+import { withoutAutoKey } from "../model/anim/auto-key";
+import { isShown } from "../model/moment";
+import { pieceAt } from "../model/pieces";
+
+const keyframesOf = ({ keys }: Layer, prop: string): string =>
+  JSON.stringify((keys[prop] ?? []).map(({ t, v }) => [t, v]));
+
+/**
+ * The values of one property that a drag changes on several layers. Only clips that the user sees get keyframes at the
+ * playhead: elsewhere, a keyframe would bend the animation unseen. Of the other clips, those without animation are
+ * changed as a whole, and animated ones stay as they are.
+ *
+ * The pieces of a cut clip count as one clip as long as they have the same keyframes. If all of them are dragged, they
+ * go on moving as if the clip weren't cut.
+ */
+export class DraggedValues {
+  /** The layers that the drag changes. */
+  readonly layers: readonly Layer[];
+  readonly #withoutKeys: ReadonlySet<Layer>;
+
+  constructor(
+    dragged: readonly Layer[],
+    readonly prop: string,
+  ) {
+    const { time } = App.state;
+    const isSeen = (layer: Layer) => {
+      const piece = pieceAt(layer, time);
+      const isSameClip = dragged.includes(piece) && keyframesOf(piece, prop) === keyframesOf(layer, prop);
+      return isShown(layer, time) || (isShown(piece, time) && isSameClip);
+    };
+    this.#withoutKeys = new Set(dragged.filter((layer) => !isSeen(layer)));
+    this.layers = dragged.filter((layer) => !this.#withoutKeys.has(layer) || !Anim.hasKeys(layer, prop));
+  }
+
+  set(layer: Layer, value: PropValue): void {
+    const set = () => Anim.setValue(layer, this.prop, value, App.state.time);
+    if (this.#withoutKeys.has(layer)) withoutAutoKey(set);
+    else set();
+  }
+}
