@@ -46,8 +46,8 @@ function positionLayer(): Layer | null {
   return selectedProp?.prop === "pos" ? App.getLayer(selectedProp.layerId) : null;
 }
 
-/** Whether Ctrl+C and Ctrl+X apply to a path, and not to another part of its layer. */
-const isFree = () => ["path-vertices", "layers"].includes(pickedKind("copy")?.id ?? "");
+/** Whether the shortcuts Ctrl+C and Ctrl+X apply to a path now, and not to another part of its layer. */
+const shortcutsMeanPath = () => ["path-vertices", "layers"].includes(pickedKind("copy")?.id ?? "");
 
 /**
  * Whether the last "copy" command has copied both a path and the selected layers. The user may then want to paste
@@ -55,7 +55,7 @@ const isFree = () => ["path-vertices", "layers"].includes(pickedKind("copy")?.id
  */
 let copiedLayersToo = false;
 
-function maskUnderEditing() {
+function editedMask() {
   const layer = App.getSelectedLayer();
   const path = App.Masks?.getActive(layer);
   const isMask = layer && path && App.Masks!.state.picked && !App.Masks!.isShapePath(layer, path);
@@ -68,7 +68,7 @@ command({
   label: "Sao chép đường dẫn đang chọn",
   shortcut: "Ctrl+C",
   priority: 3,
-  when: () => isFree() && Motion.activePath() !== null,
+  when: () => shortcutsMeanPath() && Motion.activePath() !== null,
   run() {
     App.clipKind = "";
     App.runCommand("layer.copy");
@@ -81,12 +81,12 @@ command({
   label: "Cắt đường mặt nạ đang chọn (sao chép rồi xóa)",
   shortcut: "Ctrl+X",
   priority: 4,
-  when: () => isFree() && maskUnderEditing() !== null,
+  when: () => shortcutsMeanPath() && editedMask() !== null,
   run() {
-    const under = maskUnderEditing();
-    if (!under || !Motion.copyPath()) return;
+    const edited = editedMask();
+    if (!edited || !Motion.copyPath()) return;
     copiedLayersToo = false;
-    const { layer, path } = under;
+    const { layer, path } = edited;
     App.edit("Cắt đường mặt nạ", () => App.Masks!.remove(App.getLayer(layer.id) ?? layer, path.id));
     UI.toast(`Đã cắt đường "${Motion.clip!.name}". Chọn thuộc tính Vị trí rồi Ctrl+V để dán thành keyframe.`);
   },

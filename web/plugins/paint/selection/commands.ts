@@ -12,13 +12,13 @@ import { SELECTION_TOOLS } from "./tools/options";
 /** Priority of the commands for selected pixels. They come before all other commands with the same shortcut. */
 const HIGHEST_PRIORITY = 10;
 
-const has = () => PixelSel.has();
+const hasSelection = () => PixelSel.has();
 /** Whether the key for an action can mean the selected pixels, and not keyframes or an entry of a list. */
 const meansPixels = (action: Action) =>
   App.state.selectedKeys.length === 0 && pickedKind(action)?.id !== "list-entry";
-const isOnLayer = () => has() && App.state.selection.includes(PixelSel.get()!.layerId);
+const isOnLayer = () => hasSelection() && App.state.selection.includes(PixelSel.get()!.layerId);
 const otherLayerSelected = () => App.state.selection.length > 0 && !isOnLayer();
-const clipFilled = () => PixelSel.clipboard() !== null;
+const isClipboardFilled = () => PixelSel.clipboard() !== null;
 
 const orWarn = (done: boolean, text: string) => {
   if (!done) UI.toast(text, "warn");
@@ -28,20 +28,20 @@ const orWarn = (done: boolean, text: string) => {
 const reasonNotToSelect = (unselected: string): string =>
   supported(App.getSelectedLayer()) ? NOT_SHOWN : unselected;
 
-const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[] = [
+const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[] = [
   {
     id: "sel.copyToLayer",
     menu: ["select", 30, "line"],
     label: "Sao chép vùng chọn sang lớp mới (không có vùng chọn: nhân đôi lớp)",
     shortcut: "Ctrl+J",
-    run: () => (has() ? PixelSel.toLayer(false) : App.runCommand("edit.duplicate")),
+    run: () => (hasSelection() ? PixelSel.toLayer(false) : App.runCommand("edit.duplicate")),
   },
   {
     id: "sel.cutToLayer",
     menu: ["select", 31],
     label: "Cắt vùng chọn sang lớp mới",
     shortcut: "Ctrl+Shift+J",
-    enabled: has,
+    enabled: hasSelection,
     run: () => PixelSel.toLayer(true),
   },
   {
@@ -51,7 +51,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     shortcut: "Ctrl+C",
     priority: HIGHEST_PRIORITY,
     when: () => isOnLayer() && meansPixels("copy"),
-    enabled: has,
+    enabled: hasSelection,
     run: () => PixelSel.copy(),
   },
   {
@@ -61,7 +61,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     shortcut: "Ctrl+X",
     priority: HIGHEST_PRIORITY,
     when: () => isOnLayer() && meansPixels("cut"),
-    enabled: has,
+    enabled: hasSelection,
     run: () => PixelSel.cut(),
   },
   {
@@ -70,8 +70,8 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     label: "Dán vùng chọn đã sao chép thành lớp mới",
     shortcut: "Ctrl+V",
     priority: HIGHEST_PRIORITY,
-    when: () => App.clipKind === "pixels" && clipFilled(),
-    enabled: clipFilled,
+    when: () => App.clipKind === "pixels" && isClipboardFilled(),
+    enabled: isClipboardFilled,
     run: () => PixelSel.paste(),
   },
   {
@@ -81,7 +81,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     shortcut: "Ctrl+D",
     priority: HIGHEST_PRIORITY,
     when: () => isOnLayer() && meansPixels("duplicate"),
-    enabled: has,
+    enabled: hasSelection,
     run: () => PixelSel.clear(),
   },
   {
@@ -104,7 +104,10 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     shortcut: ["Delete", "Backspace"],
     priority: HIGHEST_PRIORITY,
     when: () =>
-      has() && SELECTION_TOOLS.includes(App.state.tool) && meansPixels("delete") && !otherLayerSelected(),
+      hasSelection() &&
+      SELECTION_TOOLS.includes(App.state.tool) &&
+      meansPixels("delete") &&
+      !otherLayerSelected(),
     run: () => PixelSel.clearPixels(),
   },
   {
@@ -135,7 +138,7 @@ const offers: (Pick<CommandDef, "id" | "label" | "run"> & Partial<CommandDef>)[]
     run: () => PixelSel.pathToSelection("sub"),
   },
 ];
-for (const command of offers) commands.add({ category: "Vùng chọn", ...command });
+for (const command of selectionCommands) commands.add({ category: "Vùng chọn", ...command });
 
 menus.add({ id: "select", label: "Vùng chọn", order: 42 });
 const isPathBegun = () => PixelSel.penPath().pts.length > 0;
@@ -152,9 +155,9 @@ escapeHandlers.add({
 escapeHandlers.add({
   id: "pixel-selection",
   order: 30,
-  isUnderWay: has,
+  isUnderWay: hasSelection,
   run: () => {
-    const selected = has();
+    const selected = hasSelection();
     if (selected) PixelSel.clear();
     return selected;
   },
