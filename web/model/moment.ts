@@ -122,8 +122,8 @@ function runInComp<T>(compId: string, time: number, work: () => T): T {
   try {
     return Inplace._run(compId, time, isOpen ? Inplace.st : null, work) as T;
   } finally {
-    // Events emitted by `work` have made panels show the composition `compId`. This event makes them show the open
-    // composition again.
+    // `work` may have emitted events, after which panels show the composition `compId`. This event makes them show the
+    // open composition again.
     if (!isOpen || !state.playing) App.emit("comp:changed");
   }
 }

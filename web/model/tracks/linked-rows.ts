@@ -65,23 +65,23 @@ function linkedRowForCopies(
 }
 
 /** Gives a row a new id. Its settings stay, and it remains the parent or matte of other rows. Returns the new id. */
-function renewRow(from: string): string {
+function renewRow(oldRow: string): string {
   const { comp } = App.project;
   const row = Tracks.newRowId(comp);
-  const { [from]: own, ...rows } = comp.rows ?? {};
+  const { [oldRow]: own, ...rows } = comp.rows ?? {};
   if (own) comp.rows = { ...rows, [row]: own };
   for (const meta of Object.values(comp.rows ?? {})) {
-    if (meta.parent === from) meta.parent = row;
-    if (meta.matte?.row === from) meta.matte = { ...meta.matte, row };
+    if (meta.parent === oldRow) meta.parent = row;
+    if (meta.matte?.row === oldRow) meta.matte = { ...meta.matte, row };
   }
   return row;
 }
 
 /** Returns the id of a new row to which these clips are going to be moved. */
 export function newRowFor(clips: readonly Layer[]): string {
-  const [from, ...others] = new Set(clips.map(({ row }) => row));
-  if (!from || others.length) return Tracks.newRowId();
-  return Tracks.clipsOf(from).every((clip) => clips.includes(clip)) ? renewRow(from) : newRowLike(from);
+  const [oldRow, ...others] = new Set(clips.map(({ row }) => row));
+  if (!oldRow || others.length) return Tracks.newRowId();
+  return Tracks.clipsOf(oldRow).every((clip) => clips.includes(clip)) ? renewRow(oldRow) : newRowLike(oldRow);
 }
 
 export interface CopiedRowsOptions {
@@ -98,10 +98,13 @@ export interface CopiedRowsOptions {
  */
 export type RowLinker = (copies: readonly (Layer | undefined)[], options: CopiedRowsOptions) => void;
 
-/** Returns the links of the given rows, and the ids of the clips in each row to which they are linked. */
-function currentLinks(from: readonly (string | undefined)[]) {
+/**
+ * Returns the links of the given rows, which are their parent and matte rows, and the ids of the clips in each linked
+ * row.
+ */
+function currentLinks(rows: readonly (string | undefined)[]) {
   const { comp, layers: all } = App.project;
-  const links = from.map((row) => linksOf(row, comp, all));
+  const links = rows.map((row) => linksOf(row, comp, all));
   const linked = links
     .flatMap(({ parent, matte }) => [parent, matte?.row])
     .filter((row) => row !== undefined);
@@ -116,11 +119,11 @@ function currentLinks(from: readonly (string | undefined)[]) {
  * The clipboard keeps the returned function, also after the project is closed, so it refers to no layers.
  */
 export function rememberRowLinks(layers: readonly Layer[]): RowLinker {
-  const from = layers.map(({ row }) => row);
-  const { links, clipsBefore } = currentLinks(from);
+  const sourceRows = layers.map(({ row }) => row);
+  const { links, clipsBefore } = currentLinks(sourceRows);
   return (copies, { isHome, isShifted }) => {
     const copiesFrom = (row: string) =>
-      copies.filter((copy, i): copy is Layer => from[i] === row && copy !== undefined);
+      copies.filter((copy, i): copy is Layer => sourceRows[i] === row && copy !== undefined);
     const rows = new Map(
       Array.from(clipsBefore, ([row, before]) => [
         row,

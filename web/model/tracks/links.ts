@@ -65,14 +65,14 @@ class RowLinkUpdate {
   }
 
   /** Returns the layer with this id, if the row contains it or another part of the same cut clip. */
-  #on(row: string, id: string | null | undefined): Layer | null {
+  #layerOnRow(row: string, id: string | null | undefined): Layer | null {
     const layer = id ? this.#byId.get(id) : undefined;
     if (!layer || layer.row === row) return layer ?? null;
     return layer.pieceOf && this.layers.some((one) => one.row === row && isPiece(one, layer)) ? layer : null;
   }
 
   parent(clip: Layer, meta: RowMeta): void {
-    if (!meta.parent || this.#on(meta.parent, clip.parent)) return;
+    if (!meta.parent || this.#layerOnRow(meta.parent, clip.parent)) return;
     const target = Tracks.activeClip(meta.parent, clip.start, this.layers);
     if (!target) return;
     joinParent(clip, target, meta, this.comp);
@@ -82,7 +82,7 @@ class RowLinkUpdate {
   matte(clip: Layer, meta: RowMeta): void {
     if (!meta.matte) return;
     const mode = meta.matte.mode || "alpha";
-    const now = this.#on(meta.matte.row, clip.matte?.src);
+    const now = this.#layerOnRow(meta.matte.row, clip.matte?.src);
     if (now && (clip.matte?.mode || "alpha") === mode) return;
     const src = now ?? Tracks.activeClip(meta.matte.row, clip.start, this.layers);
     if (!src) return;

@@ -92,8 +92,8 @@ async function run(
   if (!result?.blob) return result;
   // Some exporters finish although the user has cancelled. Then the file isn't saved.
   if (signal?.aborted) return { ...result, blob: null, cancelled: true };
-  const made = result.filename || `${util.safeName(comp.name)}.${exporter.ext ?? "bin"}`;
-  const name = ownName(made, fileName);
+  const generatedName = result.filename || `${util.safeName(comp.name)}.${exporter.ext ?? "bin"}`;
+  const name = ownName(generatedName, fileName);
   return deliver(result, result.blob, name, place);
 }
 

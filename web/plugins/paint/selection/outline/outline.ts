@@ -13,22 +13,22 @@ interface Grid {
    */
   cells: Uint8Array;
   /** Number of grid cells per row, and side of a cell in pixels. */
-  across: number;
-  step: number;
+  cellsPerRow: number;
+  cellSide: number;
 }
 
 function gridOf(mask: Uint8Array, w: number, h: number): Grid {
-  let step = 1;
-  while ((w / step) * (h / step) > MAX_CELLS) step++;
-  const [columns, rows] = [Math.ceil(w / step), Math.ceil(h / step)];
-  const across = columns + 2;
-  const cells = new Uint8Array(across * (rows + 2));
+  let cellSide = 1;
+  while ((w / cellSide) * (h / cellSide) > MAX_CELLS) cellSide++;
+  const [columns, rows] = [Math.ceil(w / cellSide), Math.ceil(h / cellSide)];
+  const cellsPerRow = columns + 2;
+  const cells = new Uint8Array(cellsPerRow * (rows + 2));
   for (let y = 0; y < rows; y++) {
-    const from = y * step * w;
-    const to = (y + 1) * across + 1;
-    for (let x = 0; x < columns; x++) cells[to + x] = mask[from + x * step]! >= MIN_SELECTED ? 1 : 0;
+    const from = y * cellSide * w;
+    const to = (y + 1) * cellsPerRow + 1;
+    for (let x = 0; x < columns; x++) cells[to + x] = mask[from + x * cellSide]! >= MIN_SELECTED ? 1 : 0;
   }
-  return { cells, across, step };
+  return { cells, cellsPerRow, cellSide };
 }
 
 /** Bit that marks grid cells whose upper edge already belongs to a traced outline. */
@@ -38,7 +38,7 @@ const VISITED = 2;
  * Traces the outline of the selection clockwise, starting and ending at the upper left corner of the cell `start`.
  * Returns the corners as alternating x and y coordinates.
  */
-function traceLoop({ cells, across: cellsPerRow, step }: Grid, start: number): number[] {
+function traceLoop({ cells, cellsPerRow, cellSide }: Grid, start: number): number[] {
   // A corner of a grid cell has the index of the cell to its lower right. Each list contains one offset for each
   // direction: right, down, left, up. `steps` leads from a corner to the next one.
   const steps = [1, cellsPerRow, -1, -cellsPerRow];
@@ -51,7 +51,7 @@ function traceLoop({ cells, across: cellsPerRow, step }: Grid, start: number): n
   let direction = 0;
   do {
     const x = corner % cellsPerRow;
-    points.push((x - 1) * step, ((corner - x) / cellsPerRow - 1) * step);
+    points.push((x - 1) * cellSide, ((corner - x) / cellsPerRow - 1) * cellSide);
     // Follow the outline in the same direction as long as the grid cell on the right is selected and the cell on the
     // left isn't. Then turn.
     for (;;) {
@@ -72,10 +72,10 @@ function traceLoop({ cells, across: cellsPerRow, step }: Grid, start: number): n
  */
 export function buildOutline(mask: Uint8Array, w: number, h: number): number[][] {
   const grid = gridOf(mask, w, h);
-  const { cells, across } = grid;
+  const { cells, cellsPerRow } = grid;
   const loops: number[][] = [];
-  for (let i = across; i < cells.length; i++) {
-    if (cells[i] === 1 && !cells[i - across]) loops.push(traceLoop(grid, i));
+  for (let i = cellsPerRow; i < cells.length; i++) {
+    if (cells[i] === 1 && !cells[i - cellsPerRow]) loops.push(traceLoop(grid, i));
   }
   return loops;
 }
