@@ -58,11 +58,50 @@ let measure: CanvasRenderingContext2D | null = null;
 
 /**
  * Browsers put the baseline of a text on a whole pixel of the canvas, unless the text is slanted. Texts that move or grow
- * slowly would hop. This slant prevents that and is too small to be seen. A smaller one would have no effect.
+ * slowly would hop. This slant prevents that. A smaller one would have no effect.
  */
 const UNSEEN_SLANT = 5e-4;
 
 const slanted = (slope: number) => (Math.sign(slope) || 1) * Math.max(Math.abs(slope), UNSEEN_SLANT);
+
+/** Letters that are written from right to left. The place of a word among them can't be measured. */
+const LEFTWARD = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/;
+
+interface PlacedWord {
+  word: string;
+  /** Centre of the word. */
+  x: number;
+  baseline: number;
+}
+
+/** Returns the words of a line, which is aligned at `x` as the context tells. */
+function placedWords(ctx: CanvasRenderingContext2D, line: string, x: number, baseline: number): PlacedWord[] {
+  const widthOf = (text: string) => ctx.measureText(text).width;
+  const width = widthOf(line);
+  const left = x - { left: 0, center: width / 2, right: width }[ctx.textAlign as TextData["align"]];
+  if (LEFTWARD.test(line)) return [{ word: line, x: left + width / 2, baseline }];
+  return Array.from(line.matchAll(/\S+/g), ({ 0: word, index }) => {
+    const end = widthOf(line.slice(0, index + word.length));
+    return { word, x: left + end - widthOf(word) / 2, baseline };
+  });
+}
+
+/** Draws each word by itself. If a long line were slanted as a whole, its ends would be too high and too low. */
+function drawWords(
+  ctx: CanvasRenderingContext2D,
+  words: readonly PlacedWord[],
+  draw: "strokeText" | "fillText",
+): void {
+  const { a, b, c, d, e, f } = ctx.getTransform();
+  ctx.save();
+  ctx.textAlign = "center";
+  for (const { word, x, baseline: y } of words) {
+    // `a` and `b` tell in which direction the lines run. A text is slanted if neither is 0.
+    ctx.setTransform(slanted(a), slanted(b), c, d, a * x + c * y + e, b * x + d * y + f);
+    ctx[draw](word, 0, 0);
+  }
+  ctx.restore();
+}
 
 const linesOf = (data: TextData) => String(data.text ?? "").split("\n");
 const padOf = (data: TextData) => data.strokeWidth + 8;
@@ -173,28 +212,23 @@ layerTypes.add({
     const data = layer.data as TextData;
     const lines = linesOf(data);
     const x = anchorX(data, w - 2 * padOf(data));
-    const { a, b, c, d, e, f } = ctx.getTransform();
-    // `a` and `b` tell in which direction the lines run. A text is slanted if neither is 0.
-    ctx.setTransform(slanted(a), slanted(b), c, d, e, f);
     ctx.font = fontOf(data);
     ctx.textAlign = data.align;
-    ctx.textBaseline = "middle";
     ctx.lineJoin = "round";
     ctx.miterLimit = 2;
     ctx.lineWidth = 2 * data.strokeWidth;
     ctx.strokeStyle = data.stroke;
     ctx.fillStyle = data.color;
+    ctx.textBaseline = "middle";
     const { alphabeticBaseline } = ctx.measureText("");
-    const places = lines.map((line, i) => {
-      const y = lineY(data, i, lines.length);
-      const baseline = y - alphabeticBaseline;
-      // Letters look sharpest if they stand on the edge of a pixel. If the text isn't scaled, this moves them there. If it
-      // is, they are moved equally far on the canvas. Otherwise they would hop when the text begins to grow.
-      return [line, x, y + (Math.round(baseline) - baseline) / Math.hypot(c, d)] as const;
-    });
+    ctx.textBaseline = "alphabetic";
+    // Letters look sharpest if they stand on the edge of a pixel.
+    const words = lines.flatMap((line, i) =>
+      placedWords(ctx, line, x, Math.round(lineY(data, i, lines.length) - alphabeticBaseline)),
+    );
     // Draw all outlines before the fillings. Otherwise a line's outline would cover accents and descenders of the
     // line above.
-    if (data.strokeWidth > 0) for (const place of places) ctx.strokeText(...place);
-    for (const place of places) ctx.fillText(...place);
+    if (data.strokeWidth > 0) drawWords(ctx, words, "strokeText");
+    drawWords(ctx, words, "fillText");
   },
 });
