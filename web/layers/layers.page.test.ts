@@ -155,29 +155,30 @@ describe("text", () => {
     }
   });
 
-  test.each(["AV. To  Wa, Tế", "ab שלום עולם 12"])(
-    "the words of %s stand where the browser puts them",
-    (line) => {
-      text({ text: line });
-      const drawn = frame();
-      const expected = document.createElement("canvas").getContext("2d")!;
-      expected.font = 'bold 20px "Arial", sans-serif';
-      expected.textAlign = "center";
-      expected.setTransform(1, 0.001, 0, 1, 100, 50);
-      expected.fillText(line, 0, 0);
-      /** Returns how much ink there is in each column of pixels. */
-      const columns = (ctx: CanvasRenderingContext2D) => {
-        const { data } = ctx.getImageData(0, 0, 200, 100);
-        const sums = new Array<number>(200).fill(0);
-        for (let i = 3; i < data.length; i += 4) sums[((i - 3) / 4) % 200]! += data[i]! / 255;
-        return sums;
-      };
-      const wanted = columns(expected);
-      const off = columns(drawn).map((ink, i) => Math.abs(ink - wanted[i]!));
-      expect(Math.max(...wanted)).toBeGreaterThan(5);
-      expect(Math.max(...off)).toBeLessThan(4);
-    },
-  );
+  test.each([
+    "AV. To  Wa, Tế AV. To  Wa, Tế AV. To  Wa, Tế AV. To  Wa, Tế AV. To  Wa, Tế",
+    "ab שלום עולם 12 שלום עולם ab שלום עולם 12 שלום עולם ab שלום עולם 12 שלום עולם",
+  ])("the words of a long line stand where the browser puts them: %s", (line) => {
+    const { w } = size(text({ text: line }));
+    expect(w).toBeGreaterThan(600);
+    App.project.layers[0]!.pos[0] = w / 2;
+    const expected = document.createElement("canvas").getContext("2d")!;
+    expected.font = 'bold 20px "Arial", sans-serif';
+    expected.textAlign = "center";
+    expected.setTransform(1, 0.001, 0, 1, w / 2, 50);
+    expected.fillText(line, 0, 0);
+    /** Returns how much ink there is in each column of pixels. */
+    const columns = (ctx: CanvasRenderingContext2D) => {
+      const { data } = ctx.getImageData(0, 0, 200, 100);
+      const sums = new Array<number>(200).fill(0);
+      for (let i = 3; i < data.length; i += 4) sums[((i - 3) / 4) % 200]! += data[i]! / 255;
+      return sums;
+    };
+    const wanted = columns(expected);
+    const off = columns(frame()).map((sum, i) => Math.abs(sum - wanted[i]!));
+    expect(Math.max(...wanted)).toBeGreaterThan(5);
+    expect(Math.max(...off)).toBeLessThan(4);
+  });
 });
 
 test("null layers count on from the highest number and are not drawn", () => {

@@ -61,44 +61,48 @@ let measure: CanvasRenderingContext2D | null = null;
  * slowly would hop. This slant prevents that. A smaller one would have no effect.
  */
 const UNSEEN_SLANT = 5e-4;
+/** If a line that is wider than this were slanted as a whole, its ends would visibly be too high and too low. */
+const MAX_SLANTED_WIDTH = 500;
 
 const slanted = (slope: number) => (Math.sign(slope) || 1) * Math.max(Math.abs(slope), UNSEEN_SLANT);
 
-/** Letters that are written from right to left. The place of a word among them can't be measured. */
+/** Letters that are written from right to left. The places of words among them can't be measured. */
 const LEFTWARD = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/;
 
-interface PlacedWord {
-  word: string;
-  /** Centre of the word. */
+/** A line of text, or a word of a long line. */
+interface LinePart {
+  text: string;
+  /** Centre of the part. */
   x: number;
   baseline: number;
 }
 
-/** Returns the words of a line, which is aligned at `x` as the context tells. */
-function placedWords(ctx: CanvasRenderingContext2D, line: string, x: number, baseline: number): PlacedWord[] {
+/** Returns the parts of a line that are drawn one by one. `x`: where the line is aligned, as the context tells. */
+function partsOf(ctx: CanvasRenderingContext2D, line: string, x: number, baseline: number): LinePart[] {
   const widthOf = (text: string) => ctx.measureText(text).width;
   const width = widthOf(line);
   const left = x - { left: 0, center: width / 2, right: width }[ctx.textAlign as TextData["align"]];
-  if (LEFTWARD.test(line)) return [{ word: line, x: left + width / 2, baseline }];
-  return Array.from(line.matchAll(/\S+/g), ({ 0: word, index }) => {
-    const end = widthOf(line.slice(0, index + word.length));
-    return { word, x: left + end - widthOf(word) / 2, baseline };
+  if (width <= MAX_SLANTED_WIDTH || LEFTWARD.test(line))
+    return [{ text: line, x: left + width / 2, baseline }];
+  return Array.from(line.matchAll(/\S+/g), ({ 0: text, index }) => {
+    // Measured with all that precedes the word, because the distance between two letters depends on both.
+    const right = left + widthOf(line.slice(0, index + text.length));
+    return { text, x: right - widthOf(text) / 2, baseline };
   });
 }
 
-/** Draws each word by itself. If a long line were slanted as a whole, its ends would be too high and too low. */
-function drawWords(
+function drawParts(
   ctx: CanvasRenderingContext2D,
-  words: readonly PlacedWord[],
+  parts: readonly LinePart[],
   draw: "strokeText" | "fillText",
 ): void {
   const { a, b, c, d, e, f } = ctx.getTransform();
   ctx.save();
   ctx.textAlign = "center";
-  for (const { word, x, baseline: y } of words) {
+  for (const { text, x, baseline: y } of parts) {
     // `a` and `b` tell in which direction the lines run. A text is slanted if neither is 0.
     ctx.setTransform(slanted(a), slanted(b), c, d, a * x + c * y + e, b * x + d * y + f);
-    ctx[draw](word, 0, 0);
+    ctx[draw](text, 0, 0);
   }
   ctx.restore();
 }
@@ -223,12 +227,12 @@ layerTypes.add({
     const { alphabeticBaseline } = ctx.measureText("");
     ctx.textBaseline = "alphabetic";
     // Letters look sharpest if they stand on the edge of a pixel.
-    const words = lines.flatMap((line, i) =>
-      placedWords(ctx, line, x, Math.round(lineY(data, i, lines.length) - alphabeticBaseline)),
+    const parts = lines.flatMap((line, i) =>
+      partsOf(ctx, line, x, Math.round(lineY(data, i, lines.length) - alphabeticBaseline)),
     );
     // Draw all outlines before the fillings. Otherwise a line's outline would cover accents and descenders of the
     // line above.
-    if (data.strokeWidth > 0) drawWords(ctx, words, "strokeText");
-    drawWords(ctx, words, "fillText");
+    if (data.strokeWidth > 0) drawParts(ctx, parts, "strokeText");
+    drawParts(ctx, parts, "fillText");
   },
 });
