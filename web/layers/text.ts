@@ -61,15 +61,15 @@ let measure: CanvasRenderingContext2D | null = null;
  * slowly would hop. This slant prevents that. A smaller one would have no effect.
  */
 const UNSEEN_SLANT = 5e-4;
-/** If a line that is wider than this were slanted as a whole, its ends would visibly be too high and too low. */
-const MAX_SLANTED_WIDTH = 500;
+/** If much more of a line than this width were slanted as a whole, its ends would visibly be too high and too low. */
+const MAX_SLANTED_WIDTH = 400;
 
 const slanted = (slope: number) => (Math.sign(slope) || 1) * Math.max(Math.abs(slope), UNSEEN_SLANT);
 
 /** Letters that are written from right to left. The places of words among them can't be measured. */
 const LEFTWARD = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/;
 
-/** A line of text, or a word of a long line. */
+/** A line of text, or some words of a long line. */
 interface LinePart {
   text: string;
   /** Centre of the part. */
@@ -84,8 +84,11 @@ function partsOf(ctx: CanvasRenderingContext2D, line: string, x: number, baselin
   const left = x - { left: 0, center: width / 2, right: width }[ctx.textAlign as TextData["align"]];
   if (width <= MAX_SLANTED_WIDTH || LEFTWARD.test(line))
     return [{ text: line, x: left + width / 2, baseline }];
-  return Array.from(line.matchAll(/\S+/g), ({ 0: text, index }) => {
-    // Measured with all that precedes the word, because the distance between two letters depends on both.
+  const most = Math.floor((line.length * MAX_SLANTED_WIDTH) / width);
+  // As many whole words as fit, or else a single one.
+  const words = new RegExp(`\\S.{0,${most}}(?!\\S)|\\S+`, "g");
+  return Array.from(line.matchAll(words), ({ 0: text, index }) => {
+    // Measured with all that precedes the words, because the distance between two letters depends on both.
     const right = left + widthOf(line.slice(0, index + text.length));
     return { text, x: right - widthOf(text) / 2, baseline };
   });
