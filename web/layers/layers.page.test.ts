@@ -139,14 +139,45 @@ describe("text", () => {
     }
   });
 
-  test("the letters of a title at its own size stand on the edge of a pixel", () => {
-    const layer = text({ text: "HH" });
-    for (const size of [20, 21, 22, 23, 24]) {
-      layer.data.size = size;
-      const ctx = frame();
-      const [left, , , bottom] = ink(ctx);
-      expect(pixel(ctx, left! + 2, bottom!)[3]).toBeGreaterThan(250);
+  test("letters stand on the edge of a pixel, also at both ends of a long line", () => {
+    const layer = text({ text: Array(40).fill("HH").join(" ") });
+    for (const fontSize of [20, 21, 22, 23, 24]) {
+      layer.data.size = fontSize;
+      for (const scale of [100, 200]) {
+        const half = (size(layer).w / 2) * (scale / 100);
+        for (const x of [half, 200 - half]) {
+          Object.assign(layer, { pos: [x, 50], scale: [scale, scale] });
+          const ctx = frame();
+          const lowest = ctx.getImageData(0, ink(ctx)[3]!, 200, 1).data;
+          expect(Math.max(...lowest.filter((_, i) => i % 4 === 3))).toBeGreaterThan(250);
+        }
+      }
     }
+  });
+
+  test.each([
+    "AV. To  Wa, Tế AV. To  Wa, Tế AV. To  Wa, Tế AV. To  Wa, Tế AV. To  Wa, Tế",
+    "ab שלום עולם 12 שלום עולם ab שלום עולם 12 שלום עולם ab שלום עולם 12 שלום עולם",
+  ])("the words of a long line stand where the browser puts them: %s", (line) => {
+    const { w } = size(text({ text: line }));
+    expect(w).toBeGreaterThan(600);
+    App.project.layers[0]!.pos[0] = w / 2;
+    const expected = document.createElement("canvas").getContext("2d")!;
+    expected.font = 'bold 20px "Arial", sans-serif';
+    expected.textAlign = "center";
+    expected.setTransform(1, 0.001, 0, 1, w / 2, 50);
+    expected.fillText(line, 0, 0);
+    /** Returns how much ink there is in each column of pixels. */
+    const columns = (ctx: CanvasRenderingContext2D) => {
+      const { data } = ctx.getImageData(0, 0, 200, 100);
+      const sums = new Array<number>(200).fill(0);
+      for (let i = 3; i < data.length; i += 4) sums[((i - 3) / 4) % 200]! += data[i]! / 255;
+      return sums;
+    };
+    const wanted = columns(expected);
+    const off = columns(frame()).map((sum, i) => Math.abs(sum - wanted[i]!));
+    expect(Math.max(...wanted)).toBeGreaterThan(5);
+    expect(Math.max(...off)).toBeLessThan(4);
   });
 });
 

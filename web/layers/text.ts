@@ -58,11 +58,57 @@ let measure: CanvasRenderingContext2D | null = null;
 
 /**
  * Browsers put the baseline of a text on a whole pixel of the canvas, unless the text is slanted. Texts that move or grow
- * slowly would hop. This slant prevents that and is too small to be seen. A smaller one would have no effect.
+ * slowly would hop. This slant prevents that. A smaller one would have no effect.
  */
 const UNSEEN_SLANT = 5e-4;
+/** If much more of a line than this width were slanted as a whole, its ends would visibly be too high and too low. */
+const MAX_SLANTED_WIDTH = 400;
 
 const slanted = (slope: number) => (Math.sign(slope) || 1) * Math.max(Math.abs(slope), UNSEEN_SLANT);
+
+/** Letters that are written from right to left. The places of words among them can't be measured. */
+const LEFTWARD = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/;
+
+/** A line of text, or some words of a long line. */
+interface LinePart {
+  text: string;
+  /** Centre of the part. */
+  x: number;
+  baseline: number;
+}
+
+/** Returns the parts of a line that are drawn one by one. `x`: where the line is aligned, as the context tells. */
+function partsOf(ctx: CanvasRenderingContext2D, line: string, x: number, baseline: number): LinePart[] {
+  const widthOf = (text: string) => ctx.measureText(text).width;
+  const width = widthOf(line);
+  const left = x - { left: 0, center: width / 2, right: width }[ctx.textAlign as TextData["align"]];
+  if (width <= MAX_SLANTED_WIDTH || LEFTWARD.test(line))
+    return [{ text: line, x: left + width / 2, baseline }];
+  const most = Math.floor((line.length * MAX_SLANTED_WIDTH) / width);
+  // As many whole words as fit, or else a single one.
+  const words = new RegExp(`\\S.{0,${most}}(?!\\S)|\\S+`, "g");
+  return Array.from(line.matchAll(words), ({ 0: text, index }) => {
+    // Measured with all that precedes the words, because the distance between two letters depends on both.
+    const right = left + widthOf(line.slice(0, index + text.length));
+    return { text, x: right - widthOf(text) / 2, baseline };
+  });
+}
+
+function drawParts(
+  ctx: CanvasRenderingContext2D,
+  parts: readonly LinePart[],
+  draw: "strokeText" | "fillText",
+): void {
+  const { a, b, c, d, e, f } = ctx.getTransform();
+  ctx.save();
+  ctx.textAlign = "center";
+  for (const { text, x, baseline: y } of parts) {
+    // `a` and `b` tell in which direction the lines run. A text is slanted if neither is 0.
+    ctx.setTransform(slanted(a), slanted(b), c, d, a * x + c * y + e, b * x + d * y + f);
+    ctx[draw](text, 0, 0);
+  }
+  ctx.restore();
+}
 
 const linesOf = (data: TextData) => String(data.text ?? "").split("\n");
 const padOf = (data: TextData) => data.strokeWidth + 8;
@@ -173,28 +219,23 @@ layerTypes.add({
     const data = layer.data as TextData;
     const lines = linesOf(data);
     const x = anchorX(data, w - 2 * padOf(data));
-    const { a, b, c, d, e, f } = ctx.getTransform();
-    // `a` and `b` tell in which direction the lines run. A text is slanted if neither is 0.
-    ctx.setTransform(slanted(a), slanted(b), c, d, e, f);
     ctx.font = fontOf(data);
     ctx.textAlign = data.align;
-    ctx.textBaseline = "middle";
     ctx.lineJoin = "round";
     ctx.miterLimit = 2;
     ctx.lineWidth = 2 * data.strokeWidth;
     ctx.strokeStyle = data.stroke;
     ctx.fillStyle = data.color;
+    ctx.textBaseline = "middle";
     const { alphabeticBaseline } = ctx.measureText("");
-    const places = lines.map((line, i) => {
-      const y = lineY(data, i, lines.length);
-      const baseline = y - alphabeticBaseline;
-      // Letters look sharpest if they stand on the edge of a pixel. If the text isn't scaled, this moves them there. If it
-      // is, they are moved equally far on the canvas. Otherwise they would hop when the text begins to grow.
-      return [line, x, y + (Math.round(baseline) - baseline) / Math.hypot(c, d)] as const;
-    });
+    ctx.textBaseline = "alphabetic";
+    // Letters look sharpest if they stand on the edge of a pixel.
+    const parts = lines.flatMap((line, i) =>
+      partsOf(ctx, line, x, Math.round(lineY(data, i, lines.length) - alphabeticBaseline)),
+    );
     // Draw all outlines before the fillings. Otherwise a line's outline would cover accents and descenders of the
     // line above.
-    if (data.strokeWidth > 0) for (const place of places) ctx.strokeText(...place);
-    for (const place of places) ctx.fillText(...place);
+    if (data.strokeWidth > 0) drawParts(ctx, parts, "strokeText");
+    drawParts(ctx, parts, "fillText");
   },
 });

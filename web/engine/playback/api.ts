@@ -32,6 +32,11 @@ export interface EngineApi {
    * which resets this reliably.
    */
   exporting: boolean;
+  /**
+   * Whether frames before and after playback are drawn as fast as those of playback. Otherwise a recorded film could be
+   * sharper at its start and end.
+   */
+  isAlwaysBrief: boolean;
   /** Whether the screen is recorded with the sound of the program. */
   isRecorded?: () => boolean;
   /**
@@ -67,13 +72,8 @@ export interface EngineApi {
   play(): void;
   pause(): void;
   toggle(): void;
-  /**
-   * Turns on the exporting mode until the returned function is called. Several callers may hold the mode at once.
-   *
-   * `purpose`: "film" for an export that decodes the exact pictures of all videos, "whole" for one that records running
-   * playback, with the pictures that the videos show.
-   */
-  holdExport(purpose?: "film" | "whole"): () => void;
+  /** Turns on the exporting mode until the returned function is called. Several callers may hold the mode at once. */
+  holdExport(): () => void;
   /**
    * Calls `visit` for the layers of the displayed composition at the playhead, or for those of `place`. Layers of
    * nested compositions are visited too.

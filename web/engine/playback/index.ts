@@ -10,6 +10,7 @@ const members: Omit<EngineApi, "ctx"> = {
   playing: false,
   loop: false,
   exporting: false,
+  isAlwaysBrief: false,
   rate: 1,
   _scale: 1,
   _dirty: true,

@@ -113,10 +113,14 @@ function watchHiding(): void {
   });
 }
 
-let exportHolds = 0;
-let exportPurpose: Purpose = "film";
-
-const framePurpose = (): Purpose => (Engine.exporting ? exportPurpose : "show");
+/**
+ * Returns what the frame is drawn for. "show": for the viewer. "film": for an export that decodes the exact pictures
+ * of all videos. "whole": for an export that records running playback, with the pictures that the videos show.
+ */
+function framePurpose(): Purpose {
+  if (!Engine.exporting) return "show";
+  return Engine.playing ? "whole" : "film";
+}
 
 /** A single move of the playhead by more than this many seconds counts as fast. */
 const FAST_MOVE_SECONDS = 0.1;
@@ -134,8 +138,8 @@ let lacksDetail = false;
 let lastDrawnDrag = 0;
 
 /**
- * Whether the next whole frame is seen only for a moment: during playback, in a fast search, or while the user drags
- * something, such as a slider. In a recorded film, the frames before and after playback must look like all others.
+ * Whether the next whole frame is seen only for a moment: during playback, also while an export records it, in a fast
+ * search, or while the user drags something, such as a slider.
  *
  * The first frame of a drag doesn't count. Otherwise the picture would flicker with each brush stroke, since most strokes
  * draw only one whole frame. While layers are moved, the renderer itself decides which of them must be drawn fast.
@@ -144,7 +148,7 @@ function isNextBrief(isMoving: boolean): boolean {
   const drag = dragNumber();
   const isDragged = drag > 0 && drag === lastDrawnDrag && !isMoving;
   lastDrawnDrag = drag;
-  if (Engine.playing || exportPurpose === "whole") return true;
+  if (Engine.playing || Engine.isAlwaysBrief) return true;
   return !Engine.exporting && (playheadMotion.isFast || isDragged);
 }
 
@@ -203,6 +207,7 @@ App.on("drag:ended", () => {
   else slowDownTimer = setTimeout(slowDown, SLOW_AFTER_MS);
 });
 
+let exportHolds = 0;
 /** Composition time of the last drawn frame, in seconds. */
 let shownAt = Number.NaN;
 
@@ -339,16 +344,15 @@ export const transport = {
     else Engine.play();
   },
 
-  holdExport(purpose = "film") {
+  holdExport() {
     if (!exportHolds++) resetTaintedCanvases();
     Engine.exporting = true;
-    Renderer.purpose = exportPurpose = purpose;
+    Renderer.purpose = "film";
     let held = true;
     return () => {
       if (held && --exportHolds === 0) {
         Engine.exporting = false;
         Renderer.purpose = "whole";
-        exportPurpose = "film";
       }
       held = false;
     };

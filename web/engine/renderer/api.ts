@@ -122,8 +122,6 @@ export interface CompPlan {
    * composition is then drawn into its own canvas, so that only its own layers are affected.
    */
   isApart: boolean;
-  /** Whether the composition is nested and shown very large, as by a camera that has moved in. */
-  isCloseUp: boolean;
   /** Cached visible parts of nested compositions, by composition and time. */
   readonly seen: Map<string, SeenPart>;
 }

@@ -81,7 +81,7 @@ const inScope = <T>(child: CompData, work: () => T): T =>
  * are pixels of the picture.
  */
 const GRID_PX = 64;
-/** A composition counts as close by, and its picture as large, if it is enlarged more than this many times. */
+/** The picture of a composition counts as large if it is enlarged more than this many times. */
 const LARGE_SCALE = 4;
 /**
  * The sides of large pictures are multiples of this many pixels. While a camera moves in, each frame needs a
@@ -95,13 +95,6 @@ const SIDE_STEP_PX = 256;
  */
 const MAX_CANVAS_SQUARES = 3;
 
-/** Returns how many times as large as a composition the context draws it. */
-function scaleOf(ctx: Ctx): number {
-  const { a, b, c, d } = ctx.getTransform();
-  // Rounding errors must not count as enlargement.
-  return Math.max(Math.hypot(a, b), Math.hypot(c, d), 1e-3) - 1e-3;
-}
-
 /**
  * Returns how many times as large as the composition its picture must be, so that the context doesn't enlarge it. Only
  * large pictures may be enlarged, if they would take too long. `seen`: the area of the canvas, in coordinates of the
@@ -112,7 +105,8 @@ function scaleOf(ctx: Ctx): number {
  * long. Then only edges at multiples of four pixels do, such as the middle of the frame.
  */
 function enlargementIn(ctx: Ctx, seen: Box): number {
-  const scale = scaleOf(ctx);
+  const { a, b, c, d } = ctx.getTransform();
+  const scale = Math.max(Math.hypot(a, b), Math.hypot(c, d), 1e-3) - 1e-3;
   if (scale <= 1) return 2 ** Math.ceil(Math.log2(scale));
   const steps = hasCard() || scale > LARGE_SCALE ? 1 : scale > 2 ? 2 : 4;
   const { width, height } = ctx.canvas;
@@ -155,13 +149,12 @@ function drawAsPicture(ctx: Ctx, area: Box, draw: (ctx: Ctx) => void): void {
 }
 
 /**
- * Whether the composition's picture would be copied onto the canvas without scaling or rotation and at a whole pixel. The
- * composition then looks the same if it is drawn directly, which is faster.
+ * Whether the context draws without scaling or rotation and at a whole pixel. A composition then looks the same
+ * whether it is drawn directly or copied from a separate canvas.
  */
-function wouldBeCopied(ctx: Ctx): boolean {
+function drawsOnWholePixels(ctx: Ctx): boolean {
   const { a, b, c, d, e, f } = ctx.getTransform();
-  if (b || c || a !== d || !Number.isInteger(e) || !Number.isInteger(f)) return false;
-  return a === 1 || Boolean(Renderer.plan?.isCloseUp && a === enlargementIn(ctx, canvasArea(ctx)));
+  return a === 1 && !b && !c && d === 1 && Number.isInteger(e) && Number.isInteger(f);
 }
 
 function partOf(child: CompData, t: number): SeenPart {
@@ -191,7 +184,6 @@ export const nesting = {
     if (!box) return;
     inScope(child, () => {
       const plan = new Plan(comp, layers, t);
-      plan.isCloseUp = Renderer.plan?.isCloseUp || scaleOf(ctx) > LARGE_SCALE;
       const draw = (target: Ctx) => {
         target.save();
         // With the default quality, pictures that are drawn at less than half their size would flicker.
@@ -205,7 +197,7 @@ export const nesting = {
         target.restore();
       };
       // The way of drawing must not change during a clip, since one way looks sharper than the other.
-      const isMoved = Renderer.purpose !== "light" && !wouldBeCopied(ctx);
+      const isMoved = Renderer.purpose !== "light" && !drawsOnWholePixels(ctx);
       if (isMoved && layers.length > 1) drawAsPicture(ctx, box, draw);
       else Renderer.asOne(ctx, draw, sizeOf(box), plan.isApart || ctx.globalAlpha < 1);
     });

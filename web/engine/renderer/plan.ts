@@ -11,7 +11,6 @@ export class Plan implements LayerSource {
   readonly hidden = new Set<Layer>();
   readonly seen = new Map<string, SeenPart>();
   isApart = false;
-  isCloseUp = false;
   readonly #passes = new Map<Layer, LayerPass>();
 
   constructor(

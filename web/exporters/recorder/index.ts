@@ -163,7 +163,8 @@ const members: Pick<VideoExporterDef, "_runMR"> = {
       Engine.pause();
       Engine.seek(0);
       if (!(await prepare(context))) return { cancelled: true };
-      release = Engine.holdExport("whole");
+      release = Engine.holdExport();
+      Engine.isAlwaysBrief = true;
       stream = await recordedStream(hasAudio);
       await firstPicture(stream, context.signal);
       if (context.signal?.aborted) return { cancelled: true };
@@ -174,6 +175,7 @@ const members: Pick<VideoExporterDef, "_runMR"> = {
       return await resultOf(pieces, recorder.mimeType || type || "video/mp4", hasAudio);
     } finally {
       release();
+      Engine.isAlwaysBrief = false;
       if (hasAudio) Engine.setMonitor(true);
       for (const track of stream?.getTracks() ?? []) track.stop();
       Engine.seek(time);
