@@ -10,8 +10,10 @@ import type { NamingCall } from "./naming-calls";
 /** All layers of the project before an edit, by their ids, with the names that they had then. */
 export type LayersBefore = ReadonlyMap<string, { layer: Layer; name: string }>;
 
-export const noteLayers = (): LayersBefore =>
-  new Map(Project.allLayers().map((layer) => [layer.id, { layer, name: layer.name }]));
+export function noteLayers(): LayersBefore {
+  const layers = [...App.project.comps.values()].flatMap((home) => home.layers);
+  return new Map(layers.map((layer) => [layer.id, { layer, name: layer.name }]));
+}
 
 const carriersOf = (layer: Layer): Layer[] => Renderer.carriersOf(layer, layer.start);
 
@@ -39,18 +41,20 @@ export class Successors {
   }
 
   /**
-   * Whether the layer may replace the deleted layer `id` for the `follower`. All that it follows, and all that follows
-   * it, must hang on the same layer as one of these two, such as the trunk of their figure. So a new layer that isn't
-   * tied to anything yet may replace every other, but the head of another figure may not.
+   * Whether the layer may replace the deleted layer `id` for the `follower`. Either the follower hangs on it, or all that
+   * it follows, and all that follows it, hangs on the same layer as the follower or the deleted one, such as the trunk of
+   * their figure. So a new layer that isn't tied to anything yet may replace every other, but the head of another figure
+   * may not.
    */
   #isFree(layer: Layer, follower: Layer, id: string): boolean {
     return Renderer.within({ cur: Project.getCompData(Project.compIdOf(follower.id)) }, () => {
-      const trunks = [follower, this.before.get(id)?.layer].flatMap(
-        (one) => (one && carriersOf(one).find((carrier) => carrier !== layer)) ?? [],
-      );
+      const carriers = carriersOf(follower);
+      const deleted = this.before.get(id)?.layer;
+      const trunks = [carriers[0], deleted && carriersOf(deleted)[0]].filter((one) => one !== undefined);
       const isOfFigure = (tied: Layer | null) =>
         tied && [tied, ...carriersOf(tied)].some((one) => trunks.some((trunk) => isPiece(one, trunk)));
-      return [...neededBy(layer), ...this.#usersOf(layer.id)].every((one) => isOfFigure(App.findLayer(one)));
+      const tied = [...neededBy(layer), ...this.#usersOf(layer.id)];
+      return carriers.includes(layer) || tied.every((one) => isOfFigure(App.findLayer(one)));
     });
   }
 
