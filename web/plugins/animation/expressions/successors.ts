@@ -58,25 +58,24 @@ export class Successors {
     });
   }
 
-  /** Whether the layer was added in this edit, or has got the name that is searched. */
-  #isNew({ id, name }: Layer, wanted: string | undefined): boolean {
-    const known = this.before.get(id);
-    return !known || (wanted !== undefined && known.name !== name);
+  /**
+   * Whether the layer became available in this edit: it was added or has got the name that is searched, or the older layer
+   * `id` was deleted. So nothing changes in a finished project while the user works on something else.
+   */
+  #isNew(layer: Layer, id: string, wanted: string | undefined): boolean {
+    const known = this.before.get(layer.id);
+    const isNewer = this.before.has(id) && numberOf(layer) > Project.idNum(id);
+    return !known || isNewer || (wanted !== undefined && known.name !== layer.name);
   }
 
   /**
-   * Returns the layer that replaces the deleted layer `id` for an expression of the `follower`. `call` has named the
-   * deleted one among the layers `home`.
-   *
-   * This is the newest free layer with the same name. If the layer `id` is deleted in this edit, each one that is newer
-   * counts; later, only one that is added or gets the name then. So nothing changes in a finished project while the user
-   * works on something else.
+   * Returns the layer that replaces the deleted layer `id` for an expression of the `follower`: the newest free one with
+   * the same name. `call` has named the deleted one among the layers `home`.
    */
   find(follower: Layer, id: string, { what, said }: NamingCall, home: readonly Layer[]): Layer | undefined {
-    const deletedNow = this.before.get(id);
     // The next layer gets the number of a deleted one, but the user hasn't meant it. So the old name is searched
     // instead.
-    const name = typeof said === "number" ? deletedNow?.name : said;
+    const name = typeof said === "number" ? this.before.get(id)?.name : said;
     if (name === undefined && said !== undefined) return undefined;
     const isMeant = (layer: Layer) =>
       (what !== "amplitude" || App.Amplitude?.isAmplitude(layer)) &&
@@ -85,10 +84,7 @@ export class Successors {
     const sounds = () => App.Amplitude?.list(true).map(({ layer }) => layer) ?? [];
     const layers = what === "amplitude" && name !== undefined ? sounds() : home;
     return layers
-      .filter(
-        (layer) =>
-          isMeant(layer) && (this.#isNew(layer, name) || (deletedNow && numberOf(layer) > Project.idNum(id))),
-      )
+      .filter((layer) => isMeant(layer) && this.#isNew(layer, id, name))
       .sort((a, b) => numberOf(b) - numberOf(a))
       .find((layer) => this.#isFree(layer, follower, id));
   }
