@@ -22,6 +22,14 @@ export interface SwitchCompatItem extends SwitchItem {
   layerId: string;
 }
 
+/** A picture that keyframes may mean. */
+export interface KnownPicture {
+  id: string;
+  name: string;
+  /** If the picture was deleted: id of the new one that is shown instead. */
+  replacedBy?: string;
+}
+
 /** The `data` of a switch layer: a layer that shows one of several pictures at a time. */
 export interface SwitchData {
   /** Width and height of the layer's frame in pixels. */
@@ -44,7 +52,7 @@ export interface SwitchData {
    * means, but no pictures that were added since and never selected. Missing if these are just the present
    * pictures.
    */
-  knownPictures?: Pick<Layer, "id" | "name">[];
+  knownPictures?: KnownPicture[];
   /** Id of the deleted picture that `index` meant. See the field of the same name in `Keyframe`. */
   deletedPicture?: string;
 }

@@ -153,6 +153,35 @@ test("a deleted layer isn't replaced by one that hangs on another figure", () =>
   expect(rotationOf(follower)).toBe(7);
 });
 
+test("of two figures in one boat, each goes on with its own head", () => {
+  const [boat, trunk] = [addOnTop({ name: "Thuyền" }), addOnTop({ name: "Thân" })];
+  const head = addOnTop({ name: "Đầu", rotation: 5, parent: trunk.id });
+  const eye = addOnTop({ name: "Mắt", parent: head.id });
+  for (const part of [follower, eye]) enter("thisComp.layer('Đầu').rotation", part);
+  edit(() => void (App.getLayer(trunk.id)!.parent = boat.id));
+  edit(() => Project.duplicateAll([trunk, head, eye].map(({ id }) => App.getLayer(id)!)));
+  edit(() => Project.removeLayers([head.id]));
+  expect([follower, eye].map((part) => rotationOf(part))).toEqual(
+    Array(2).fill('Error: Không tìm thấy lớp "Đầu"'),
+  );
+  const better = addOnTop({ rotation: 7, parent: trunk.id });
+  edit(() => void (App.getLayer(eye.id)!.parent = better.id));
+  edit(() => void (App.getLayer(better.id)!.name = "Đầu"));
+  expect(rotationOf(eye)).toBe(7);
+});
+
+test("photos with one name that follow each other don't follow the next one when the first is deleted", () => {
+  const photos = [0, 1, 2, 3].map(() => addOnTop({ name: "Ảnh" }));
+  for (const photo of photos.slice(1))
+    enter(`thisComp.layer(${photos.length - photos.indexOf(photo) + 1}).rotation`, photo);
+  edit(() => Project.removeLayers([photos[0]!.id]));
+  expect(photos.slice(1).map((photo) => rotationOf(photo))).toEqual([
+    expect.stringContaining("Không có lớp số"),
+    0,
+    0,
+  ]);
+});
+
 test("a new layer also replaces a deleted one if another part of the same figure follows the new one already", () => {
   enter("thisComp.layer('A').rotation");
   const body = App.project.layers.find(({ name }) => name === "B")!;

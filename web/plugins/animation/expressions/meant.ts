@@ -11,7 +11,7 @@ import type { LayerExpression } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { amplitudeCalled, compCalled, layerCalled } from "./environment/names";
 import { callText, type NamingCall, namingCalls, type Said } from "./naming-calls";
-import { Successors } from "./successors";
+import { type LayersBefore, Successors } from "./successors";
 
 /** Returns the composition that contains the layer. `likely` is searched first. */
 function homeOfLayer(id: string, likely: CompData | undefined): CompData | null {
@@ -159,12 +159,11 @@ const namesSomething = ({ text, layers, comps }: LayerExpression): boolean =>
   Boolean(layers || comps || (text && namingCalls(text).length));
 
 /**
- * Stores the ids that all expressions of the project mean, and adapts their texts to new names and numbers.
- * `namesBefore` contains the names of all layers before the edit, by their ids. Without it, nothing replaces deleted
- * layers.
+ * Stores the ids that all expressions of the project mean, and adapts their texts to new names and numbers. `before`
+ * contains the layers before the edit. Without it, nothing replaces deleted layers.
  */
-export function storeMeanings(namesBefore?: ReadonlyMap<string, string>): void {
-  const successors = namesBefore && new Successors(namesBefore);
+export function storeMeanings(before?: LayersBefore): void {
+  const successors = before && new Successors(before);
   const meanings: Meaning[] = [];
   for (const home of Project.allComps()) {
     for (const layer of home.layers) {

@@ -1,10 +1,10 @@
 import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { commitWorks } from "../../../model/history/api";
-import { Project } from "../../../model/project/api";
 import { type RefVisitor, refs } from "../../../model/refs";
 import { storeMeanings } from "./meant";
 import { hasNumber } from "./naming-calls";
+import { noteLayers } from "./successors";
 
 /** Replaces the ids in `ids`. Returns undefined if none remains. */
 function replaced(ids: unknown, ref: (id: string, call: string) => string | null) {
@@ -43,6 +43,6 @@ commitWorks.add({
   id: "expressions",
   order: 98,
   finish: () => storeMeanings(),
-  begin: () => new Map(Project.allLayers().map(({ id, name }) => [id, name])),
+  begin: noteLayers,
   run: storeMeanings,
 });

@@ -31,6 +31,7 @@ test.each([
   ["a new one that came after the old one was deleted", "roe roeA rAoe", "rAoe"],
   ["a new one that passed the place of another deleted one", "ae aeN aNe Nae", "Naae"],
   ["new ones for all of them", "r  R RA RAO RAOE", "RAOE"],
+  ["new ones for all of them, which came together", "r  RAOE", "RAOE"],
   ["new ones for all of them, which came first", "raoeRAOE RAOE", "RAOE"],
   ["new ones that were put above the old ones, which were deleted then", "rRaAoe rRAoe RAoe", "RAoe"],
   [
@@ -47,9 +48,12 @@ test.each([
   ],
   ["the next one if the first was deleted", "aoe", "aaoe"],
   ["the old one again, wherever it is pasted", "roe roea", "raoe"],
+  ["the old one again, also after further changes", "roe roea roeaN roeaNM", "raoe"],
   ["the old one again, although another has replaced it", "roe rAoe arAoe", "raoe"],
+  ["the old one again, although another has replaced it for long", "roe rAoe rAoeN arAoeN", "raoe"],
   ["the one that has replaced the old one, after it was cut and pasted", "roe rAoe roe roeA", "rAoe"],
   ["a new one still when another new one comes", "roe rAoe rAoeN rNAoe", "rAoe"],
+  ["a new one still when it is moved later", "roe rAoe rAoeN roAeN", "rAoe"],
   ["a new one still when it was also selected itself", "roe rAoe +A rAoeN rNAoe", "rAoeA"],
   ["others when a new one that was selected is moved", "raoeN +N Nraoe", "Nraoe"],
 ])("keyframes select %s", (_, steps, selected) => {
@@ -60,6 +64,7 @@ test.each([
   ["new ones with the same names that replaced the old ones in turn", "rao raoE raE raEO raOE", "raOE"],
   ["the old one again, and the new one for another that was deleted", "rao ra rao raoE", "raoE"],
   ["a new one still when a further copy of the old one comes", "raNoe rNoe rNAoe", "rNoe"],
+  ["the new one before a deleted one, whichever was deleted first", "rao ra raO", "raOO"],
   ["a new one with the same name, wherever it is put", "roe roeAN rAoeN roeAN", "rAoe"],
   [
     "a copy instead of its original, although there is a copy of another one beside it, too",

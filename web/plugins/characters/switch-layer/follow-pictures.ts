@@ -1,214 +1,183 @@
-import type { Keyframe, Layer } from "../../../core/records";
+import type { Keyframe } from "../../../core/records";
 import { util } from "../../../core/util";
 import { Project } from "../../../model/project/api";
+import type { KnownPicture } from "../switch-layer-api";
 
 /** Something that selects one of a switch layer's pictures by its index `v`, such as a keyframe. */
 export type Choice = Pick<Keyframe, "v" | "deletedPicture">;
 
-export type Picture = Pick<Layer, "id" | "name">;
+export type Picture = Pick<KnownPicture, "id" | "name">;
 
-type Ids = readonly string[];
+type Pictures = readonly Picture[];
 
-/** Names of pictures by their ids. */
-type Names = ReadonlyMap<string, string>;
+const indexIn = (pictures: Pictures, id: string | undefined): number =>
+  pictures.findIndex((one) => one.id === id);
+const has = (pictures: Pictures, id: string | undefined): boolean => indexIn(pictures, id) >= 0;
+const byAge = (one: Picture, other: Picture): number => Project.idNum(one.id) - Project.idNum(other.id);
 
-/**
- * A place in the order of a switch layer's pictures. Choices select places: if the user puts the pictures in
- * another order, the places get other pictures. A place keeps the id of a deleted picture until another one
- * replaces it.
- */
-interface Place {
-  id: string;
-}
-
-/** Sorts pictures by the order in which they were created. */
-const byAge = (a: string, b: string): number => Project.idNum(a) - Project.idNum(b);
-
-/** Whether those of the `pictures` that still exist lie in the same order as before. */
-function isOrderKept(pictures: Ids, before: Ids, now: Ids): boolean {
-  const kept = before.filter((id) => pictures.includes(id) && now.includes(id));
-  return kept.join() === now.filter((id) => kept.includes(id)).join();
-}
-
-/** The places of a switch layer's pictures, from bottom to top. `ids` contains all present pictures. */
-class Places {
-  #list: Place[];
-  #ids: Ids;
-  /** Index of the picture that each place shows. */
-  #shown: ReadonlyMap<Place, number>;
+/** Follows the pictures of a switch layer through an edit. All lists are sorted from bottom to top. */
+class Following {
+  /** Deleted pictures are included. They stay above the one that was below them. */
+  #known: KnownPicture[];
 
   constructor(
-    known: Ids,
-    ids: Ids,
-    private names: Names,
+    known: readonly KnownPicture[],
+    private readonly before: Pictures,
+    private readonly now: Pictures,
   ) {
-    this.#list = [...new Set(known)].map((id) => ({ id }));
-    this.#ids = ids;
-    this.#sort(this.#list);
-    this.#shown = this.#findShown();
+    this.#known = known.map((one) => ({ ...one, ...before.find(({ id }) => id === one.id) }));
   }
 
-  #placeOf = (id: string) => this.#list.find((place) => place.id === id);
-  #isPresent = ({ id }: Place) => this.#ids.includes(id);
+  #isThere = ({ id }: Picture): boolean => has(this.now, id);
+  #isKnown = ({ id }: Picture): boolean => has(this.#known, id);
 
-  /**
-   * Finds the new pictures that have the name of a deleted one. If there are several, the oldest counts. The keys are the
-   * ids of the deleted ones.
-   */
-  #findNamesakes(): Map<string, string> {
-    const found = new Map<string, string>();
-    const added = this.#ids.filter((id) => !this.#placeOf(id)).sort(byAge);
-    for (const { id } of this.#list.filter((place) => !this.#isPresent(place))) {
-      const i = added.findIndex((one) => this.names.get(one) === this.names.get(id));
-      if (i >= 0) found.set(id, added.splice(i, 1)[0]!);
-    }
-    return found;
+  /** Returns the index of the picture that is shown where the known one is selected: this one, or the one before. */
+  #shownFor(one: KnownPicture, pictures: Pictures): number {
+    const upToThis = this.#known.slice(0, this.#known.indexOf(one) + 1);
+    const ids = upToThis.reverse().flatMap(({ id, replacedBy }) => [id, replacedBy]);
+    const shown = ids.find((id) => has(pictures, id));
+    return Math.max(0, indexIn(pictures, shown));
   }
 
-  /**
-   * Whether the picture is new and may replace a deleted one without having its name. For this, the user must have put it
-   * below an older one. New pictures are added on top and may be meant for later, unless no older one is left.
-   */
-  #mayReplace(id: string): boolean {
-    const older = this.#ids.filter((one) => this.#placeOf(one) && byAge(one, id) < 0);
-    const isOnTop = older.every((one) => this.#ids.indexOf(one) < this.#ids.indexOf(id));
-    return !this.#placeOf(id) && (!isOnTop || !older.length);
+  /** Adds a picture to the known ones, right below the one that lies above it. */
+  #know(picture: Picture): KnownPicture {
+    const above = this.before.slice(indexIn(this.before, picture.id)).find(this.#isKnown);
+    const known = { ...picture };
+    this.#known.splice(above ? indexIn(this.#known, above.id) : this.#known.length, 0, known);
+    return known;
   }
 
-  /**
-   * Finds the picture for each place. The place of a deleted picture shows the new one with the same name, or else the
-   * one that the user has put there. If there is none, it shows the picture before.
-   */
-  #findShown(): Map<Place, number> {
-    const namesakes = this.#findNamesakes();
-    const others = this.#ids.filter((id) => ![...namesakes.values()].includes(id));
-    const shown = new Map<Place, number>();
-    let last = -1;
-    for (const place of this.#list) {
-      const [namesake, next] = [namesakes.get(place.id), others[last + 1]];
-      if (this.#isPresent(place)) last = others.indexOf(place.id);
-      else if (!namesake && next !== undefined && this.#mayReplace(next)) last++;
-      shown.set(place, Math.max(0, this.#ids.indexOf(namesake ?? others[Math.max(0, last)] ?? "")));
-    }
-    return shown;
-  }
-
-  /** Returns the place of the deleted picture that the new one replaces. */
-  #replacedBy = (id: string) => this.#list.find((place) => this.#ids[this.#shown.get(place)!] === id);
-
-  /**
-   * Whether the user has put a new picture to where a deleted one was, and no new picture beside it could be meant
-   * instead. One with the same name isn't meant here: it replaces the deleted one wherever it is.
-   */
-  #clearlyReplaces(id: string): boolean {
-    const replaced = this.#placeOf(id) ? undefined : this.#replacedBy(id);
-    if (!replaced || this.names.get(replaced.id) === this.names.get(id)) return false;
-    const next = this.#ids[this.#ids.indexOf(id) + 1];
-    return next !== undefined && (this.#placeOf(next) !== undefined || this.#clearlyReplaces(next));
-  }
-
-  /** Assigns the present pictures of these places to the same places again, in their new order. */
-  #sort(places: readonly Place[]): void {
-    const present = places.filter(this.#isPresent);
-    const ids = present.map(({ id }) => id).sort((a, b) => this.#ids.indexOf(a) - this.#ids.indexOf(b));
-    for (const [i, place] of present.entries()) place.id = ids[i]!;
-  }
-
-  /**
-   * Puts the places in the order of their pictures. The place of a deleted picture still follows the same
-   * place as before.
-   */
-  #arrange(): void {
-    const old = this.#list;
-    this.#list = old
-      .filter(this.#isPresent)
-      .sort((a, b) => this.#ids.indexOf(a.id) - this.#ids.indexOf(b.id));
-    for (const [i, place] of old.entries())
-      if (!this.#isPresent(place)) this.#list.splice(this.#list.indexOf(old[i - 1]!) + 1, 0, place);
-  }
-
-  /** Returns the place that the choice selects. A new picture gets a place when it is selected. */
-  selectedBy({ v, deletedPicture }: Choice): Place | undefined {
-    const deleted = deletedPicture ? this.#placeOf(deletedPicture) : undefined;
+  /** Returns the picture that the choice means. */
+  meantBy({ v, deletedPicture }: Choice): KnownPicture | undefined {
+    const last = Math.max(0, this.before.length - 1);
+    const picture = this.before[util.clamp(Math.round(Number(v) || 0), 0, last)];
+    const deleted = this.#known.find(({ id }) => id === deletedPicture);
     // If the index has changed, the user has selected another picture since.
-    if (deleted && this.#shown.get(deleted) === v) return deleted;
-    const id = this.#ids[util.clamp(Math.round(Number(v) || 0), 0, Math.max(0, this.#ids.length - 1))];
-    if (id === undefined) return undefined;
-    if (!this.#placeOf(id)) {
-      const replaced = this.#replacedBy(id);
-      if (replaced) replaced.id = id;
-      else this.#list.push({ id });
-      this.#arrange();
+    const isSame = deleted && this.#shownFor(deleted, this.before) === v;
+    // If the replacement of a deleted picture is deleted too, the choice means the replacement from now on.
+    const isReplacementLost = picture && picture.id === deleted?.replacedBy && !this.#isThere(picture);
+    if (isSame && !isReplacementLost) return deleted;
+    return picture && (this.#known.find(({ id }) => id === picture.id) ?? this.#know(picture));
+  }
+
+  /** If the user has changed the order of known pictures, each choice selects the one that has come to its place. */
+  #reorder(): void {
+    const places = this.#known.filter((one) => this.#isThere(one) && has(this.before, one.id));
+    const pictures = this.now.filter(({ id }) => has(places, id));
+    const moved = new Map(places.map(({ id }, i) => [id, pictures[i]!]));
+    for (const one of this.#known) {
+      Object.assign(one, moved.get(one.id));
+      const replacement = moved.get(one.replacedBy ?? "");
+      if (replacement) one.replacedBy = replacement.id;
+      if (this.#isThere(one)) delete one.replacedBy;
     }
-    return this.#placeOf(id);
   }
 
-  /** Adapts the places after the pictures were changed. `now` contains the pictures that are present now. */
-  update(now: Ids, names: Names): void {
-    const before = this.#ids;
-    const old = this.#list.map(({ id }) => id);
-    // A new picture that has replaced a deleted one keeps its place from now on, so that no other new picture
-    // can take it. There are two exceptions. If there are more new pictures than deleted ones, the user may
-    // be about to delete further ones, and only then it is clear which replaces which. And if the user only
-    // moved a new picture past the place of a deleted one, and moves it on now, it leaves the place.
-    const isMovedOn = (id: string) =>
-      isOrderKept(old, before, now) && !isOrderKept([...old, id], before, now);
-    for (const id of before.filter((one) => this.#clearlyReplaces(one))) {
-      const replaced = this.#replacedBy(id)!;
-      if (!now.includes(replaced.id) && !isMovedOn(id)) replaced.id = id;
+  /** Sorts the known pictures: one that was deleted may have returned to another place. */
+  #sort(): void {
+    const old = this.#known;
+    this.#known = old.filter(this.#isThere).sort((a, b) => indexIn(this.now, a.id) - indexIn(this.now, b.id));
+    for (const [i, one] of old.entries())
+      if (!this.#isThere(one)) this.#known.splice(this.#known.indexOf(old[i - 1]!) + 1, 0, one);
+  }
+
+  /** Returns the nearest known picture above the given one that still exists. */
+  #above(id: string, pictures: Pictures): string | undefined {
+    const above = pictures.slice(indexIn(pictures, id) + 1);
+    return above.find((one) => this.#isKnown(one) && this.#isThere(one))?.id;
+  }
+
+  /** Whether the edit has added the picture, or moved it past a known one. */
+  #isPut({ id }: Picture): boolean {
+    const others = this.now.filter((one) => has(this.before, one.id));
+    return !has(this.before, id) || this.#above(id, this.before) !== this.#above(id, others);
+  }
+
+  /** Returns the deleted picture that the new one replaces. */
+  #replacedBy = (picture: Picture) => this.#known.find(({ replacedBy }) => replacedBy === picture.id);
+
+  /** Returns the deleted pictures that nothing replaces. */
+  #missing = (): KnownPicture[] =>
+    this.#known.filter((one) => !this.#isThere(one) && !has(this.now, one.replacedBy));
+
+  #takeNames(): void {
+    for (const missing of this.#missing()) {
+      const added = this.now.filter((one) => !this.#isKnown(one) && !this.#replacedBy(one));
+      const namesake = added.sort(byAge).find(({ name }) => name && name === missing.name);
+      if (namesake) missing.replacedBy = namesake.id;
     }
-    // A picture that has replaced a deleted one because of its name keeps this place when it gets another name.
-    for (const [deleted, id] of this.#findNamesakes())
-      if (!now.includes(deleted) && names.get(id) !== this.names.get(id)) this.#placeOf(deleted)!.id = id;
-    this.#arrange();
-    this.names = names;
-    this.#ids = now;
-    const returned = this.#list.filter((place) => this.#isPresent(place) && !before.includes(place.id));
-    this.#sort(this.#list.filter((place) => !returned.includes(place)));
-    this.#arrange();
-    this.#shown = this.#findShown();
   }
 
-  /** Makes the choice select the place. */
-  select(choice: Choice, place: Place): void {
-    choice.v = this.#shown.get(place)!;
-    if (this.#isPresent(place)) delete choice.deletedPicture;
-    else choice.deletedPicture = place.id;
+  /**
+   * Whether a new picture lies where the missing one was, and the user has put it there, or has deleted the missing one
+   * now. It must be below an older one: new pictures on top may be meant for later, unless no older one is left.
+   */
+  #isInPlaceOf(missing: Picture, picture: Picture): boolean {
+    const isBeside = this.#above(picture.id, this.now) === this.#above(missing.id, this.#known);
+    if (this.#isKnown(picture) || !isBeside) return false;
+    const isPut = this.#isPut(picture);
+    // The user may have moved the picture past the place of another missing one.
+    const replaced = this.#replacedBy(picture);
+    if (replaced && (!isPut || replaced.name === picture.name)) return false;
+    if (!this.now.some(this.#isKnown)) return true;
+    const above = this.now.slice(indexIn(this.now, picture.id)).filter(this.#isKnown);
+    const isBelowOlder = above.some((one) => byAge(one, picture) < 0);
+    return isBelowOlder && (isPut || has(this.before, missing.id));
   }
 
-  /** Returns the pictures that have a place. Deleted ones are only included if they are still selected. */
-  known(selected: readonly (Place | undefined)[]): string[] {
-    return this.#list
-      .filter((place) => this.#isPresent(place) || selected.includes(place))
-      .map(({ id }) => id);
+  #takePlaces(): void {
+    const taken = new Set<Picture>();
+    const isAnyLeft = this.now.some(this.#isKnown);
+    for (const missing of this.#missing()) {
+      const put = this.now.filter((one) => !taken.has(one) && this.#isInPlaceOf(missing, one));
+      const wasAt = indexIn(this.before, missing.id);
+      // If there are several, the one above the old one is meant: new layers are added above the selected one.
+      const above = put.find(({ id }) => isAnyLeft && indexIn(this.before, id) > wasAt);
+      const picture = above ?? put[0];
+      if (!picture) continue;
+      delete this.#replacedBy(picture)?.replacedBy;
+      missing.replacedBy = picture.id;
+      taken.add(picture);
+    }
+  }
+
+  /** Returns the pictures that are known from now on. Deleted ones are forgotten unless they are `selected`. */
+  update(selected: readonly (KnownPicture | undefined)[]): KnownPicture[] {
+    this.#known = this.#known.filter((one) => this.#isThere(one) || selected.includes(one));
+    this.#reorder();
+    this.#sort();
+    this.#takeNames();
+    this.#takePlaces();
+    return this.#known;
+  }
+
+  /** Makes the choice select the known picture, or what is shown instead. */
+  select(choice: Choice, picture: KnownPicture): void {
+    choice.v = this.#shownFor(picture, this.now);
+    if (this.#isThere(picture)) delete choice.deletedPicture;
+    else choice.deletedPicture = picture.id;
   }
 }
 
 /**
  * Call this after pictures were added, deleted, moved or renamed. `before` and `now` contain them from bottom to top.
- * `known` is the result of the last call: the pictures that have a place (see `Place`), including deleted ones.
- * At first, all pictures have one.
+ * `known` is the result of the last call. At first, all pictures are known.
  *
- * - If pictures with a place change their order, the places stay, so each choice selects another picture.
+ * - If known pictures change their order, each choice selects the one that has come to its place. New pictures aren't
+ *   known until something selects them, so they can be moved without changing what is selected.
  *
- * - New pictures get a place when something selects them. Until then, they can be moved without changing what
- *   is selected. But if one has the name of a deleted picture, or was put where this was, it is selected
- *   instead of it.
- *
- * - If a deleted picture returns, it is selected again.
+ * - If a picture is deleted, the one below it is selected, until the deleted one returns or a new one replaces it: one
+ *   with its name, or one that the user puts to where it was, below an older one.
  */
 export function followPictures(
   choices: readonly Choice[],
   before: readonly Picture[],
   now: readonly Picture[],
-  known: readonly Picture[],
-): Picture[] {
-  const namesOf = (pictures: readonly Picture[]) => new Map(pictures.map(({ id, name }) => [id, name]));
-  const names = namesOf([...known, ...before, ...now]);
-  const [knownIds, idsBefore, ids] = [known, before, now].map((pictures) => pictures.map(({ id }) => id));
-  const places = new Places(knownIds!, idsBefore!, namesOf([...known, ...before]));
-  const selected = choices.map((choice) => places.selectedBy(choice));
-  places.update(ids!, names);
-  for (const [i, choice] of choices.entries()) if (selected[i]) places.select(choice, selected[i]);
-  return places.known(selected).map((id) => ({ id, name: names.get(id)! }));
+  known: readonly KnownPicture[],
+): KnownPicture[] {
+  const following = new Following(known, before, now);
+  const selected = choices.map((choice) => following.meantBy(choice));
+  const all = following.update(selected);
+  for (const [i, choice] of choices.entries()) if (selected[i]) following.select(choice, selected[i]);
+  return all;
 }

@@ -2,8 +2,7 @@ import { util } from "../../../core/util";
 import { mend } from "../../../model/mend";
 import { documentUpgrades } from "../../../model/project/api";
 import { refs } from "../../../model/refs";
-import { isSwitch, Switch, type SwitchCompatItem, switchData } from "../switch-layer-api";
-import type { Picture } from "./follow-pictures";
+import { isSwitch, type KnownPicture, Switch, type SwitchCompatItem, switchData } from "../switch-layer-api";
 
 refs.add({
   id: "switch",
@@ -20,7 +19,11 @@ refs.add({
     }
     // A picture that was cut out gets a new id when it is pasted. Keyframes that meant it recognise it by this id.
     const known = Array.isArray(data.knownPictures) ? data.knownPictures.filter(util.isRecord) : [];
-    for (const picture of known) picture.id = ref("layer", picture.id, "remembered") ?? "";
+    for (const picture of known) {
+      picture.id = ref("layer", picture.id, "remembered") ?? "";
+      if (picture.replacedBy)
+        picture.replacedBy = ref("layer", picture.replacedBy, "remembered") ?? undefined;
+    }
     const keys = layer.keys?.[Switch.PROP];
     for (const choice of [data, ...(Array.isArray(keys) ? keys : [])])
       if (choice?.deletedPicture)
@@ -37,7 +40,7 @@ documentUpgrades.add({
       data.items = Array.isArray(data.items) ? data.items.filter(util.isRecord) : [];
       for (const item of data.items) mend(item, { name: "" });
       // In older files, the list contains only the ids.
-      const saved: (string | Picture)[] = Array.isArray(data.knownPictures) ? data.knownPictures : [];
+      const saved: (string | KnownPicture)[] = Array.isArray(data.knownPictures) ? data.knownPictures : [];
       const known = saved
         .map((one) => (typeof one === "string" ? { id: one, name: "" } : one))
         .filter(util.isRecord);
