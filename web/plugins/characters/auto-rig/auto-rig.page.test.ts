@@ -146,6 +146,19 @@ test("eyes are no face, but go along with it; alone they stand for it", () => {
   expect([plan.parts.mat!.layer.id, App.getLayer(eyes.id)!.parent]).toEqual([face.id, face.id]);
 });
 
+test.each([
+  ["Tóc trước", "Tóc", "toc_truoc"],
+  ["Bắp tay phải", "Tay phải", "tay_tren_R"],
+  ["ban_chan_trai", "giay_trai", "ban_chan_L"],
+] as const)(
+  "of two layers, the one with the more exact name is the part: %s, not %s",
+  (exact, other, name) => {
+    figure();
+    for (const own of [other, exact]) part(own, [500, 250, 60, 10]);
+    expect(CharRig.rig().plan.parts[name]?.layer.name).toBe(exact);
+  },
+);
+
 test("a head that is called a face carries what lies on it as well", () => {
   Object.assign(figure().head, { name: "Mặt" });
   const mouth = part("Miệng", [500, 300, 30, 10]);

@@ -5,6 +5,7 @@ import { vocabulary } from "./parts";
 
 type Aliases = Readonly<Record<string, string>>;
 
+/** Further names that users give to body parts, and the part that each name means. */
 const WHOLE: Aliases = {
   hips: "hong",
   hip: "hong",
@@ -12,45 +13,48 @@ const WHOLE: Aliases = {
   torso: "than",
   body: "than",
   chest: "than",
-  than_minh: "than",
+  "thân mình": "than",
   head: "dau",
-  hair_back: "toc_sau",
-  back_hair: "toc_sau",
-  hair_front: "toc_truoc",
-  front_hair: "toc_truoc",
+  "hair back": "toc_sau",
+  "back hair": "toc_sau",
+  "hair front": "toc_truoc",
+  "front hair": "toc_truoc",
   hair: "toc_truoc",
   bangs: "toc_truoc",
-  toc: "toc_truoc",
-  toc_mai: "toc_truoc",
+  tóc: "toc_truoc",
+  "tóc mái": "toc_truoc",
   face: "mat",
 };
 
-/** Limb names without left or right, and the body part that each name means. */
+/** Such names of arms and legs, without left or right. An arm that is a single picture turns like an upper arm. */
 const LIMBS: Aliases = {
-  upper_arm: "tay_tren",
-  arm_upper: "tay_tren",
-  bap_tay: "tay_tren",
-  canh_tay_tren: "tay_tren",
-  lower_arm: "tay_duoi",
+  "upper arm": "tay_tren",
+  "arm upper": "tay_tren",
+  tay: "tay_tren",
+  "bắp tay": "tay_tren",
+  "cánh tay trên": "tay_tren",
+  "lower arm": "tay_duoi",
   forearm: "tay_duoi",
-  arm_lower: "tay_duoi",
-  canh_tay_duoi: "tay_duoi",
+  "arm lower": "tay_duoi",
+  "cánh tay dưới": "tay_duoi",
   hand: "ban_tay",
   thigh: "dui",
-  upper_leg: "dui",
-  leg_upper: "dui",
-  chan_tren: "dui",
-  bap_dui: "dui",
+  "upper leg": "dui",
+  "leg upper": "dui",
+  chân: "dui",
+  "chân trên": "dui",
+  "bắp đùi": "dui",
   shin: "ong_chan",
-  lower_leg: "ong_chan",
+  "lower leg": "ong_chan",
   calf: "ong_chan",
-  leg_lower: "ong_chan",
-  cang_chan: "ong_chan",
-  bap_chan: "ong_chan",
-  chan_duoi: "ong_chan",
+  "leg lower": "ong_chan",
+  "cẳng chân": "ong_chan",
+  "bắp chân": "ong_chan",
+  "chân dưới": "ong_chan",
   foot: "ban_chan",
   shoe: "ban_chan",
-  giay: "ban_chan",
+  giày: "ban_chan",
+  giầy: "ban_chan",
 };
 
 const GUIDE = /^pivot\s*[:_-]\s*(.*)$/i;
@@ -73,45 +77,57 @@ function fold(name: string): string {
     .toLowerCase();
 }
 
+const folded = (names: Aliases): Aliases =>
+  Object.fromEntries(Object.entries(names).map(([name, part]) => [fold(name), part]));
+
+const WHOLE_NAMES = folded(WHOLE);
+
 /**
- * Converts the Vietnamese names of arms and legs that this program displays to its internal names. Both are written
- * without the side (left or right), so the names of the left parts are enough.
+ * Contains the Vietnamese names of arms and legs that this program displays, too. Parts and names are written without
+ * the side (left or right), so the names of the left parts are enough.
  */
-const LABEL_NAMES: Aliases = Object.fromEntries(
-  vocabulary.PARTS.filter((part) => part.endsWith("_L")).map((part) => [
-    fold(vocabulary.LABEL[part]).replace(/_trai$/, ""),
-    part.slice(0, -2),
-  ]),
-);
+const LIMB_NAMES: Aliases = {
+  ...folded(LIMBS),
+  ...Object.fromEntries(
+    vocabulary.PARTS.filter((part) => part.endsWith("_L")).map((part) => [
+      fold(vocabulary.LABEL[part]).replace(/_trai$/, ""),
+      part.slice(0, -2),
+    ]),
+  ),
+};
 
 /** All words with Vietnamese accents that occur in the names of body parts. */
 const ACCENTED_WORDS = new Set(
-  [...Object.values(vocabulary.LABEL), "trên dưới"].flatMap((name) => name.toLowerCase().split(" ")),
+  [...Object.values(vocabulary.LABEL), ...Object.keys(WHOLE), ...Object.keys(LIMBS)].flatMap((name) =>
+    name.toLowerCase().split(" "),
+  ),
 );
+
+/** Returns the words of a layer name in lower case, without the names of groups. */
+export const wordsOf = (name: string): string[] =>
+  ownName(name)
+    .normalize("NFC")
+    .toLowerCase()
+    .split(/[\s\-._:]+/)
+    .filter(Boolean);
 
 /**
  * Tells how well the Vietnamese accents of a layer name fit a body part. «Mặt» is the face, «mat» has no accents and
  * may be the face, «Mắt» are the eyes.
  */
 export function accents(name: string): "right" | "none" | "wrong" {
-  const words = ownName(name)
-    .normalize("NFC")
-    .toLowerCase()
-    .split(/[\s\-._:]+/);
-  const accented = words.filter((word) => word !== fold(word));
+  const accented = wordsOf(name).filter((word) => word !== fold(word));
   if (!accented.length) return "none";
   return accented.every((word) => ACCENTED_WORDS.has(word)) ? "right" : "wrong";
 }
 
 function partOf(name: string): PartName | null {
   const text = fold(name);
-  const whole = standard(text) ?? standard(lookUp(WHOLE, text) ?? "");
+  const whole = standard(text) ?? standard(lookUp(WHOLE_NAMES, text) ?? "");
   if (whole) return whole;
   const [, head = "", side = ""] = SIDED.exec(text) ?? [];
   const limb = head.replace(/_+$/, "");
-  return standard(
-    `${lookUp(LIMBS, limb) ?? lookUp(LABEL_NAMES, limb) ?? limb}_${LEFT.includes(side) ? "L" : "R"}`,
-  );
+  return standard(`${lookUp(LIMB_NAMES, limb) ?? limb}_${LEFT.includes(side) ? "L" : "R"}`);
 }
 
 /**

@@ -64,6 +64,9 @@ const CLOTHES: Place[] = [
   ["Áo", 960, 530, 130, 180],
   ["Quần", 960, 650, 110, 60],
   ["Tay áo trái", 1040, 500, 36, 90],
+  ["Bao tay trái", 1040, 665, 34, 34],
+  ["Giày phải", 935, 930, 50, 20],
+  ["Khăn quàng cổ", 960, 440, 90, 30],
 ];
 
 const LAN = PARTS.map(([name, ...place]): Place => [`${name === "Thân" ? "Áo" : name} Lan`, ...place]);

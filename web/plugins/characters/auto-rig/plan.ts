@@ -6,7 +6,7 @@ import { turnsItself } from "../../../model/anim/driven";
 import type { CharRigApi, PartBox, PartName, PlannedPart, RigPlan } from "../auto-rig-api";
 import { type MeasuredLayer, measureLayer } from "./box";
 import { type Limb, limbOf } from "./limb";
-import { accents, naming } from "./names";
+import { accents, naming, wordsOf } from "./names";
 import { HEAD, nearestParentPart, TRUNK, vocabulary } from "./parts";
 import { wornOnParts } from "./worn";
 
@@ -58,7 +58,8 @@ type Sorted = Pick<RigPlan, "guides" | "dup" | "others"> & { found: Map<PartName
 
 /**
  * If several layers are named after the same body part, the one whose name has the right Vietnamese accents is used.
- * The next best is a name without accents, then one with wrong accents.
+ * The next best is a name without accents, then one with wrong accents. Of equally good ones, the name with more words
+ * is used, because it is more exact: «Tóc trước», not «Tóc».
  */
 const ACCENTS_ORDER = ["right", "none", "wrong"];
 
@@ -67,9 +68,13 @@ function sortByName(layers: readonly Layer[]): Sorted {
   const named = layers.map((layer) => ({
     layer,
     spelled: accents(layer.name),
+    wordCount: wordsOf(layer.name).length,
     ...naming.parseName(layer.name),
   }));
-  named.sort((a, b) => ACCENTS_ORDER.indexOf(a.spelled) - ACCENTS_ORDER.indexOf(b.spelled));
+  named.sort(
+    (a, b) =>
+      ACCENTS_ORDER.indexOf(a.spelled) - ACCENTS_ORDER.indexOf(b.spelled) || b.wordCount - a.wordCount,
+  );
   for (const { layer, spelled, part, guide } of named) {
     if (guide) {
       if (part) sorted.guides[part] = layer;

@@ -17,6 +17,7 @@ const NO_CHAIN = "IK: chọn bàn tay (hoặc cẳng tay) đã nối cha-con: b�
  */
 const MIN_CORNER_LEAD = 0.3;
 
+/** Returns the parent that carries the layer at the playhead, if it is in the same composition. */
 const parentOf = (layer: Layer) => App.getLayer(Renderer.parentOf(layer)?.id);
 
 function fromOne(tip: Layer): Segments | null {

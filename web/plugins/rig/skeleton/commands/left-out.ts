@@ -6,13 +6,13 @@ import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { attachedTo, skeletonsOf } from "../figure/active";
 import { isSkel } from "../figure/find";
-import { isClothing } from "./names";
+import { isWorn } from "./names";
 
 const NO_NAMES =
   'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
 const MAX_SHOWN_LAYERS = 3;
 
-/** Layers whose names mean a trunk and at least this many bones besides the clothes are a figure, not single parts. */
+/** Minimum number of bones for which a figure has pictures, besides its clothes. */
 const MIN_BONES_OF_FIGURE = 3;
 
 const namesIn = (layer: Layer): string[] => [layer, ...groupsOf(layer)].map(({ name }) => name);
@@ -22,11 +22,15 @@ const bonesIn = (names: readonly string[]): string[] =>
 
 const bonesNamedBy = (layer: Layer): string[] => bonesIn(namesIn(layer));
 
+/**
+ * Whether the layers are a whole figure, not just clothes and single parts for another one. A shirt may be the only
+ * picture of a figure's trunk.
+ */
 function formFigure(layers: readonly Layer[]): boolean {
   const names = layers.flatMap(namesIn);
   const bones = bonesIn(names);
-  const ownBones = new Set(bonesIn(names.filter((name) => !isClothing(name))));
-  return ownBones.size >= MIN_BONES_OF_FIGURE && (bones.includes("chest") || bones.includes("hips"));
+  const bodyBones = new Set(bonesIn(names.filter((name) => !isWorn(name))));
+  return bodyBones.size >= MIN_BONES_OF_FIGURE && (bones.includes("chest") || bones.includes("hips"));
 }
 
 /**

@@ -52,8 +52,12 @@ const MISLEADING_NAMES = [
   "áo mưa",
 ];
 
-/** What is drawn over a figure. */
-const CLOTHES = ["áo", "quần", "giày", "giầy", "shoe", "găng", "tất", "tóc", "hair"];
+/** What is drawn over the body of a figure. Many such names contain the name of a body part. */
+const WORN: readonly Words[] = [
+  ["clothes", ["áo", "quần", "giày", "giầy", "shoe", "găng", "bao tay", "tất", "vớ", "khăn"]],
+  ["jewellery", ["vòng", "thắt lưng", "kính"]],
+  ["hair", ["tóc", "hair"]],
+];
 
 /** The bone for each standard name of a body part. The names of limbs are given without their side. */
 const BONE_BY_PART_NAME: Readonly<Record<string, string>> = {
@@ -100,8 +104,7 @@ function byStandard(name: string): string | null {
 /** Returns the name without those of the groups that contain the layer. */
 const ownName = (name: string): string => name.slice(name.lastIndexOf("/") + 1);
 
-export const isClothing = (name: string): boolean =>
-  CLOTHES.some((word) => containsPhrase(wordsOf(ownName(name)), [word]));
+export const isWorn = (name: string): boolean => findEntry(wordsOf(ownName(name)), WORN) !== undefined;
 
 export const naming = {
   nameToBone(name) {
