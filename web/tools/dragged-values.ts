@@ -3,7 +3,7 @@ import type { Layer, PropValue } from "../core/records";
 import { Anim } from "../model/anim/api";
 import { withoutAutoKey } from "../model/anim/auto-key";
 import { isShown } from "../model/moment";
-import { pieceAt } from "../model/pieces";
+import { isPiece } from "../model/pieces";
 
 const keyframesOf = ({ keys }: Layer, prop: string): string =>
   JSON.stringify((keys[prop] ?? []).map(({ t, v }) => [t, v]));
@@ -13,8 +13,8 @@ const keyframesOf = ({ keys }: Layer, prop: string): string =>
  * playhead: elsewhere, a keyframe would bend the animation unseen. Of the other clips, those without animation are
  * changed as a whole, and animated ones stay as they are.
  *
- * The pieces of a cut clip count as one clip as long as they have the same keyframes. If all of them are dragged, they
- * go on moving as if the clip weren't cut.
+ * The drawings of a frame-by-frame animation, and the pieces of a cut clip, count as one clip as long as they have the
+ * same keyframes. If all of them are dragged, they go on moving together.
  */
 export class DraggedValues {
   /** The layers that the drag changes. */
@@ -25,12 +25,11 @@ export class DraggedValues {
     dragged: readonly Layer[],
     readonly prop: string,
   ) {
-    const { time } = App.state;
-    const isSeen = (layer: Layer) => {
-      const piece = pieceAt(layer, time);
-      const isSameClip = dragged.includes(piece) && keyframesOf(piece, prop) === keyframesOf(layer, prop);
-      return isShown(layer, time) || (isShown(piece, time) && isSameClip);
-    };
+    const shown = dragged.filter((layer) => isShown(layer, App.state.time));
+    const movesWith = (layer: Layer, other: Layer) =>
+      (layer.row === other.row || isPiece(layer, other)) &&
+      keyframesOf(layer, prop) === keyframesOf(other, prop);
+    const isSeen = (layer: Layer) => shown.some((other) => layer === other || movesWith(layer, other));
     this.#withoutKeys = new Set(dragged.filter((layer) => !isSeen(layer)));
     this.layers = dragged.filter((layer) => !this.#withoutKeys.has(layer) || !Anim.hasKeys(layer, prop));
   }

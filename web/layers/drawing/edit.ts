@@ -23,7 +23,6 @@ import { UI } from "../../ui/api";
 import { Draw, type DrawApi, type PaintEdit, type PaintHooks, paintHooks } from "./api";
 import { keepAlpha } from "./keep-alpha";
 import { pixelsChanged } from "./picture";
-import { notePainted } from "./target";
 import { OldPixels } from "./under";
 
 /** Extra pixels around the changed area that undo restores. Soft edges extend beyond the area that tools report. */
@@ -199,7 +198,6 @@ export const edits = {
       return null;
     }
     History.push(step);
-    notePainted(layer);
     // Part of the layer's bitmap that has changed; undefined if any pixel may have changed. If the edit has changed
     // the bitmap's size, the undo step has no `rect`.
     const changedBox = step.rect ? boxAt(step.rect) : (!snap && edit.box) || undefined;

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { Point } from "../../core/geometry";
 import type { Layer } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
+import { History } from "../../model/history/api";
 import { shownClip } from "../../model/moment";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
@@ -27,17 +28,11 @@ export function isPictureLoaded({ name, rt }: Layer): boolean {
   return !rt.loading;
 }
 
-let lastPaintedId: string | null = null;
-
-/** Call this when the user has painted on the layer or erased something from it. */
-export function notePainted({ id }: Layer): void {
-  lastPaintedId = id;
+/** Returns the layer of the open composition that the user has painted on last, without strokes that were undone. */
+function lastPainted(): Layer | null {
+  const step = History.undoStack.findLast(({ pixLayer }) => App.getLayer(pixLayer));
+  return App.getLayer(step?.pixLayer);
 }
-
-// In another project, the same id may belong to another drawing.
-App.on("project:changed", ({ reset }) => {
-  if (reset) lastPaintedId = null;
-});
 
 /**
  * Returns the selected layer to which commands for a single drawing or picture apply. If several layers are
@@ -45,7 +40,7 @@ App.on("project:changed", ({ reset }) => {
  */
 export function layerForCommands(): Layer | null {
   const selected = App.getSelectedLayers();
-  const painted = App.getLayer(lastPaintedId);
+  const painted = lastPainted();
   return selected.find(({ row }) => painted && row === painted.row) ?? selected[0] ?? null;
 }
 

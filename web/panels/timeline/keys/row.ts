@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Keyframe, Layer } from "../../../core/records";
 import { util } from "../../../core/util";
-import { Anim } from "../../../model/anim/api";
+import { Anim, type PropRow } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
 import { pick, selectedKinds } from "../../../shell/commands/targets";
 import { type ClipLaneContext, clipLanes, type Lane, type TimelineView, timelineParts } from "../api";
@@ -115,11 +115,21 @@ function markKeysHere(tl: TimelineView): void {
   }
 }
 
+/** Whether the timeline hides the row of the property, for example because its last keyframe was deleted. */
+function isRowHidden(layer: Layer, prop: string): boolean {
+  const includesProp = (rows: readonly PropRow[]) => rows.some((row) => row.prop === prop);
+  return !includesProp(Anim.listProps(layer)) && includesProp(Anim.listProps(layer, true));
+}
+
 selectedKinds.add({
   id: "property",
   order: 60,
   name: "một thuộc tính",
-  has: () => App.state.selection.includes(App.state.selectedProp?.layerId ?? ""),
+  has() {
+    const { layerId, prop = "" } = App.state.selectedProp ?? {};
+    const layer = App.getSelectedLayers().find(({ id }) => id === layerId);
+    return layer !== undefined && !isRowHidden(layer, prop);
+  },
   leave() {
     if (!App.state.selectedProp) return;
     App.state.selectedProp = null;

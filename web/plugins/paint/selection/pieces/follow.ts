@@ -1,6 +1,7 @@
 import { App } from "../../../../core/app";
 import { invMat, mulMat } from "../../../../core/geometry";
 import type { Layer } from "../../../../core/records";
+import { selectShown } from "../../../../layers/drawing/target";
 import { shownClip } from "../../../../model/moment";
 import { PixelSel, type PixelSelection } from "../../selection-api";
 import { select } from "../state";
@@ -44,5 +45,5 @@ export function followPlayhead(): void {
   const size = sizeOf(next);
   const isSelected = App.state.selection.includes(layer.id);
   select({ layerId: next.id, ...size, mask: movedMask(selection, size, ...offset) });
-  if (isSelected) App.setSelection([next.id]);
+  if (isSelected) selectShown(next);
 }
