@@ -55,7 +55,7 @@ export async function copyingReason(): Promise<LeaveReason | undefined> {
   const keys = left.map(({ key }) => key);
   const lost = pendingFiles().filter(({ key }) => !keys.includes(key));
   const files = new Set(left.map(({ record }) => `“${containers.get(record.blob)?.file}”`));
-  const later = `Lần mở sau sẽ chép tiếp từ ${someOf([...files])}: hãy để nguyên tệp này ở chỗ cũ cho đến khi xong.`;
+  const later = `Lần mở sau sẽ chép tiếp từ ${someOf([...files])}: hãy để tệp ở nguyên chỗ cũ cho đến khi xong.`;
   const detail = [
     "Mọi thay đổi đã lưu.",
     left.length ? later : "",

@@ -112,7 +112,7 @@ test("the question on closing tells which films the next start copies from the p
     end = done;
   });
   const adding = vi.spyOn(projectStorage, "add").mockReturnValue(held);
-  const later = "Lần mở sau sẽ chép tiếp từ “phim.kivrel”: hãy để nguyên tệp này ở chỗ cũ cho đến khi xong.";
+  const later = "Lần mở sau sẽ chép tiếp từ “phim.kivrel”: hãy để tệp ở nguyên chỗ cũ cho đến khi xong.";
   await onDisk("phim.kivrel", "");
   ProjectFile.handle = await folder.getFileHandle("phim.kivrel");
   for (const name of ["một.mp4", "hai.mp4"]) {
