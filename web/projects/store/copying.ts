@@ -132,7 +132,9 @@ async function copy(group: readonly PendingFile[]): Promise<void> {
     for (const one of sent) if (pending.get(one.key) === one) pending.delete(one.key);
     App.emit("projects:arrived", { project, keys: sent.map(({ key }) => key) });
   } catch (error) {
-    for (const one of sent) await fail(one, error);
+    if (sent.length === 1) return fail(sent[0]!, error);
+    // A single file may have been the reason, for example because another program has just changed it.
+    for (const one of sent) if (pending.get(one.key) === one) await copy([one]);
   }
 }
 

@@ -374,6 +374,22 @@ test.each([
   adding.mockRestore();
 });
 
+test("a film that another program changes keeps none of those from being stored that are copied together with it", async () => {
+  const film = new Blob([await clipFile(), new Uint8Array(9e6)]);
+  for (const name of ["một.mp4", "hai.mp4"]) await addMedium(new File([film], name, { type: "video/mp4" }));
+  App.markDirty();
+  const adding = vi.spyOn(projectStorage, "add").mockImplementationOnce(async () => {
+    const refuse = () => Promise.reject(new DOMException("", "NotReadableError"));
+    Media.get("m1")!.file!.slice = () => ({ arrayBuffer: refuse }) as never;
+    throw new DOMException("", "NotReadableError");
+  });
+  expect([await Projects.save(), await storedMedia()]).toEqual([false, ["m2"]]);
+  expect(notices().join()).toContain("“một.mp4”");
+  expect(notices().join()).not.toContain("“hai.mp4”");
+  expect(said()).toEqual([]);
+  adding.mockRestore();
+});
+
 test("films whose originals are removed after a save come out of the project file, also when another project is open", async () => {
   for (const name of ["một.mp4", "hai.mp4"]) {
     await onDisk(name, new Blob([await clipFile(), new Uint8Array(9e6)]));
