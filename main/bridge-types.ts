@@ -205,7 +205,7 @@ export interface SvlNative extends CaptureBridge, Partial<RegionBridge> {
   onLeave?(
     saveAll: () => Promise<boolean>,
     extraText?: () => string,
-    otherQuestion?: () => LeaveReason | undefined,
+    otherQuestion?: () => Promise<LeaveReason | undefined>,
   ): void;
   getSettings(): Promise<HostSettings>;
   setSetting(key: string, value: unknown): Promise<HostSettings>;

@@ -105,7 +105,7 @@ describe.runIf(process.platform === "linux")("the editor in its own window", () 
     }
   });
 
-  it("closes without a question while the library copies media that are saved, and the next start copies them", async () => {
+  it("asks before it closes while the library copies media; the next start copies them from the project's file", async () => {
     app.answerDialog(join(app.home, "Phim.kivrel"));
     await app.run(`const { library } = svlNative;
       const { write } = library;
@@ -115,6 +115,8 @@ describe.runIf(process.platform === "linux")("the editor in its own window", () 
       await App.ProjectFile.save()`);
     await app.touch();
     await app.key("alt+F4");
+    await until(() => app.run("return !document.body.contains(document.activeElement)"));
+    for (const key of ["Tab", "Return"]) await app.key(key);
     expect(await app.ended()).toBe(0);
 
     app.start();

@@ -10,13 +10,13 @@ const SAVE_TIMEOUT_MS = 5000;
 
 let saveAll: (() => Promise<boolean>) | undefined;
 let extraText: (() => string) | undefined;
-let otherQuestion: (() => LeaveReason | undefined) | undefined;
+let otherQuestion: (() => Promise<LeaveReason | undefined>) | undefined;
 let asking: Promise<boolean> | undefined;
 
 export function onLeave(
   callback: () => Promise<boolean>,
   more?: () => string,
-  why?: () => LeaveReason | undefined,
+  why?: () => Promise<LeaveReason | undefined>,
 ): void {
   saveAll = callback;
   extraText = more;
@@ -31,15 +31,15 @@ function saveWithinTimeout(): Promise<boolean> {
   return Promise.race([saveChanges(), timeout]);
 }
 
-function questionNow(usual: Question): Question {
-  const question = { ...usual, ...otherQuestion?.() };
+async function questionNow(usual: Question): Promise<Question> {
+  const question = { ...usual, ...(await otherQuestion?.()) };
   return { ...question, detail: `${question.detail} ${extraText?.() ?? ""}`.trim() };
 }
 
 /** Returns whether the page may close: either all changes could be saved, or the user agrees to lose them. */
 export function mayLeave(question: Question): Promise<boolean> {
   asking ??= saveWithinTimeout()
-    .then((leave) => leave || ask(questionNow(question)))
+    .then(async (leave) => leave || ask(await questionNow(question)))
     .finally(() => {
       asking = undefined;
     });

@@ -25,20 +25,33 @@ async function sameRange(a: Blob, b: Blob, from: number, to: number): Promise<bo
   return new Uint8Array(x).every((byte, i) => byte === other[i]);
 }
 
+/** Returns where files of this size are compared: the first and last byte of each part. */
+function comparedParts(size: number): [from: number, to: number][] {
+  if (size <= MAX_WHOLE_BYTES) return [[0, size]];
+  return Array.from({ length: SAMPLE_COUNT }, (_, i) => {
+    const from = Math.floor(((size - SAMPLE_BYTES) * i) / (SAMPLE_COUNT - 1));
+    return [from, from + SAMPLE_BYTES];
+  });
+}
+
 /** Whether two files are the same. Large files are compared only in places. */
 export async function sameBytes(a: Blob, b: Blob): Promise<boolean> {
-  const { size } = a;
-  if (size !== b.size) return false;
+  if (a.size !== b.size) return false;
   try {
-    if (size <= MAX_WHOLE_BYTES) return await sameRange(a, b, 0, size);
-    for (let i = 0; i < SAMPLE_COUNT; i++) {
-      const from = Math.floor(((size - SAMPLE_BYTES) * i) / (SAMPLE_COUNT - 1));
-      if (!(await sameRange(a, b, from, from + SAMPLE_BYTES))) return false;
-    }
+    for (const [from, to] of comparedParts(a.size)) if (!(await sameRange(a, b, from, to))) return false;
     return true;
   } catch {
     return false;
   }
+}
+
+/**
+ * Returns the parts of a file that `sameBytes` compares. With them, a copy of the file can still be recognised when the file
+ * itself is gone.
+ */
+export async function sampleOf(file: Blob): Promise<Blob> {
+  const parts = comparedParts(file.size).map(([from, to]) => file.slice(from, to).arrayBuffer());
+  return new Blob(await Promise.all(parts));
 }
 
 /** Returns the item that contains the same bytes as the file. */

@@ -14,18 +14,6 @@ export function readable(file: Blob): Promise<boolean> {
   );
 }
 
-/**
- * Whether another program has changed the file since it was chosen: browsers refuse to read it then. Removed files don't
- * count.
- */
-export function isChanged(file: Blob): Promise<boolean> {
-  const byte = file.slice(0, 1).arrayBuffer();
-  return byte.then(
-    () => false,
-    (error) => error.name === "NotReadableError",
-  );
-}
-
 /** Milliseconds without an answer after which the end of a file counts as missing. A resting disk needs a few seconds. */
 const LAST_BYTE_LIMIT_MS = 15_000;
 

@@ -168,7 +168,8 @@ export const library = {
     const { file } = item;
     const name = (file as File | undefined)?.name || item.name;
     releaseAddress(item);
-    item.file = new File([blob], name, { type: type || Media.mimeOf(name, item.kind) });
+    const own = new File([blob], name, { type: type || Media.mimeOf(name, item.kind) });
+    item.file = inSameContainer(own, blob);
     item.missing = false;
     if (file) movedFiles.set(file, item.file);
     item.url = URL.createObjectURL(item.file);

@@ -10,11 +10,19 @@ export function currentFile(file: Blob): Blob {
   return next ? currentFile(next) : file;
 }
 
+/** Something that contains media and may be replaced or deleted: a project file, or a project of the library. */
+export interface Container {
+  /** Name of the project file. Saving a project replaces such files. */
+  file?: string;
+  /** Id of the project in the library. Deleting this project deletes its copies of media. */
+  project?: string;
+}
+
 /**
- * For media on the user's disk: the name of the project file that contains the medium, or null if it is a file of its own,
- * as the user has imported it. Saving a project replaces only project files. Media in the library or in memory aren't listed.
+ * For each medium: what contains it, or null if it is a file of its own, as the user has imported it. Media in memory aren't
+ * listed.
  */
-export const containers = new WeakMap<Blob, string | null>();
+export const containers = new WeakMap<Blob, Container | null>();
 
 /**
  * Notes that `copy` is read from the same project file as `file`. Call this for each new object with the content of

@@ -12,9 +12,7 @@ import { startSteps } from "../../shell/start";
 import { UI } from "../../ui/api";
 import { changedSince } from "../file/on-disk";
 import { nativeTarget } from "../file/target";
-import { startCopying } from "../store/copying";
-import { pendingText } from "../store/copying-notice";
-import { leaveToNextStart } from "../store/stored-files";
+import { copyingReason, pendingText } from "../store/copying-notice";
 
 type Bridge = NonNullable<typeof svlNative>;
 
@@ -34,10 +32,6 @@ declare module "../../core/app" {
 
 const QUESTION = "Dự án hiện tại có thay đổi chưa lưu. Vẫn mở dự án khác?";
 const RETRY_MS = 500;
-/**
- * Milliseconds until a window that may close is gone. If it is still there then, the user was asked meanwhile, and stays.
- */
-const CLOSING_MS = 2000;
 
 /** Whether this file is the open project and no other program has changed the file in the meantime. */
 async function isOpen(path: string): Promise<boolean> {
@@ -77,20 +71,11 @@ function follow(bridge: Bridge): void {
       for (const path of (await bridge.pendingFiles?.()) ?? []) await openInTurn(path);
     },
   });
-  const mayClose = async () => {
-    const left = await leaveToNextStart();
-    const isFree = !holdsBack();
-    if (isFree) setTimeout(startCopying, CLOSING_MS, left);
-    else startCopying(left);
-    return isFree;
-  };
   const store = async () => {
-    await App.Projects.saveDocument();
-    if (await mayClose()) return true;
     await App.Projects.save();
-    return mayClose();
+    return !holdsBack();
   };
-  bridge.onLeave?.(store, pendingText, leaveReason);
+  bridge.onLeave?.(store, pendingText, async () => leaveReason() ?? copyingReason());
 }
 
 function addCommands(bridge: Bridge): void {

@@ -154,8 +154,8 @@ async function buildAndWrite(target: ProjectTarget | null, name: string, box: Pr
 }
 
 /** Call this after a project was saved to a file. `absent`: the media that the file lacks. */
-export function tellAbsent(absent: readonly { name: string }[]): void {
-  const hint = "Hãy chọn Tệp → Liên kết lại media thiếu, rồi lưu lại.";
+export function tellAbsent(absent: readonly { name: string }[], isOpen = true): void {
+  const hint = `Hãy ${isOpen ? "" : "mở dự án, "}chọn Tệp → Liên kết lại media thiếu, rồi lưu lại.`;
   if (absent.length) UI.toast(`Trong tệp chưa có ${namesOf(absent)}. ${hint}`, "warn");
 }
 

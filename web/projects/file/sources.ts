@@ -25,11 +25,11 @@ const earlierFiles = new WeakMap<MediaItem, { now: Blob; before: Blob }>();
 
 /** Call this after a project file was opened or imported. `items`: the media that are read from the file with this name. */
 export function noteParts(items: readonly MediaItem[], name: string): void {
-  for (const { file } of items) if (file) containers.set(file, name);
+  for (const { file } of items) if (file) containers.set(file, { file: name });
 }
 
 /** Whether a medium is a part of a project file on the disk. A save to this file replaces it. */
-const isPart = (file: Blob): boolean => typeof containers.get(file) === "string";
+const isPart = (file: Blob): boolean => containers.get(file)?.file !== undefined;
 
 /**
  * Copies media that the user has removed from the project, because undo may bring back their clips. Call this before a

@@ -43,7 +43,7 @@ async function saveFile({ id, name }: LibraryProjectMeta): Promise<void> {
     const given = await util.download(blob, `${util.safeName(name)}.kivrel`);
     if (!given) return;
     UI.toast(`Đã lưu ${given.name} (${util.fmtBytes(blob.size)})${placeText(given)}`);
-    tellAbsent(absent);
+    tellAbsent(absent, id === Projects.current);
   } catch (error) {
     UI.toast(`Không lưu được dự án: ${reasonOf(error)}`, "error");
   }

@@ -156,18 +156,13 @@ leaveSteps.add({
     return true;
   },
   // The usual question says that only the last seconds may be unsaved.
-  reason() {
-    if (session.failing && App.state.dirty)
-      return {
-        message: "Dự án chưa lưu được. Vẫn thoát?",
-        detail:
-          "Thư viện không ghi được, nên mọi thay đổi từ lúc báo lỗi sẽ mất. " +
-          "Hãy ở lại, dọn ổ đĩa hoặc lưu ra tệp ở ổ khác.",
-      };
-    if (!isWritten() || !pendingFiles().length) return undefined;
-    return {
-      message: "Thư viện chưa chép xong tệp của dự án. Vẫn thoát?",
-      detail: "Nếu thoát bây giờ, lần mở sau phải chọn lại tệp gốc.",
-    };
-  },
+  reason: () =>
+    session.failing && App.state.dirty
+      ? {
+          message: "Dự án chưa lưu được. Vẫn thoát?",
+          detail:
+            "Thư viện không ghi được, nên mọi thay đổi từ lúc báo lỗi sẽ mất. " +
+            "Hãy ở lại, dọn ổ đĩa hoặc lưu ra tệp ở ổ khác.",
+        }
+      : undefined,
 });

@@ -3,11 +3,16 @@
  * are copied.
  */
 
+import type { LeaveReason } from "../../../main/bridge-types";
 import { App } from "../../core/app";
 import { someOf } from "../../core/text";
 import { util } from "../../core/util";
+import { containers } from "../../engine/media/moved";
+import { limited } from "../../engine/time-limit";
 import { type Notice, showNotice } from "../../ui/notice";
-import { type PendingFile, pendingFiles, sizeOf } from "./pending";
+import { type PendingFile, pending, pendingFiles, sizeOf } from "./pending";
+import { isWritten } from "./session";
+import { leftToNextStart } from "./stored-files";
 
 /**
  * The user is told about files that are being copied into the library only if copying takes longer than this many
@@ -32,6 +37,31 @@ const copyingText = (files: readonly PendingFile[]): string =>
 export function pendingText(): string {
   const files = pendingFiles();
   return files.length ? `Còn ${bytesOf(files)} chưa chép xong vào thư viện: ${namesOf(files)}.` : "";
+}
+
+/**
+ * Milliseconds without an answer after which a project file counts as unreadable, when the user closes the window. A resting
+ * disk needs a few seconds.
+ */
+const LOOK_LIMIT_MS = 5000;
+
+/**
+ * Returns the question for a user who closes the window while only copies of media are missing in the library. It tells
+ * what the next start of the program needs.
+ */
+export async function copyingReason(): Promise<LeaveReason | undefined> {
+  if (!isWritten() || !pending.size) return undefined;
+  const left = await limited(leftToNextStart(), LOOK_LIMIT_MS, "").catch(() => []);
+  const keys = left.map(({ key }) => key);
+  const lost = pendingFiles().filter(({ key }) => !keys.includes(key));
+  const files = new Set(left.map(({ record }) => `“${containers.get(record.blob)?.file}”`));
+  const later = `Lần mở sau sẽ chép tiếp từ ${someOf([...files])}: hãy để tệp ở nguyên chỗ cũ cho đến khi xong.`;
+  const detail = [
+    "Mọi thay đổi đã lưu.",
+    left.length ? later : "",
+    lost.length ? `Nhưng dự án sẽ thiếu ${namesOf(lost)} cho đến khi bạn chọn lại tệp gốc.` : "",
+  ];
+  return { message: "Thư viện chưa chép xong media. Vẫn thoát?", detail: detail.filter(Boolean).join(" ") };
 }
 
 /**

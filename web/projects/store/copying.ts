@@ -7,13 +7,8 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { mayRead, replacementSignal } from "../../engine/exchange";
-import { Media } from "../../engine/media/api";
-import { sameBytes } from "../../engine/media/arrivals";
-import { areReadable, isChanged, isWhole, readable } from "../../engine/media/damage";
-import { containers, movedFiles } from "../../engine/media/moved";
-import { Zip } from "../../engine/zip/api";
-import { isSameFileName } from "../../shell/files/free-name";
-import { fileOf } from "../file/on-disk";
+import { sameBytes, sampleOf } from "../../engine/media/arrivals";
+import { areReadable, isWhole, readable } from "../../engine/media/damage";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import {
   isOriginal,
@@ -67,20 +62,32 @@ async function fail(one: PendingFile, error: unknown): Promise<void> {
   if (!(await isNamed(one))) pending.delete(one.key);
 }
 
-/**
- * Throws if another program has emptied or changed a file while it was copied. An empty file then takes the place of the
- * copy, so that the library doesn't count it as the file, also if the program ends now.
- */
-async function requireWhole(project: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void> {
+/** Whether the library has copied a film as it was when the copying began. `sample`: parts of the film at that time. */
+async function isSound(copy: Blob, source: Blob, sample: Blob): Promise<boolean> {
+  if (!(await isWhole(copy))) return false;
+  // Browsers refuse to read a file that has changed. If the film was deleted or replaced by another file, the copy may
+  // still be right. If another program has written into the film, the copy is a mix of old and new.
+  return (await readable(source)) || sameBytes(await sampleOf(copy), sample);
+}
+
+/** Copies files into the library. Throws if another program has changed one of them meanwhile. */
+async function addChecked(
+  project: string,
+  files: ReadonlyMap<string, LibraryMediaRecord>,
+  signal?: AbortSignal,
+): Promise<void> {
+  const samples = await Promise.all([...files.values()].map(({ blob }) => sampleOf(blob)));
+  await projectStorage.add(project, files, signal);
+  const copies = await projectStorage.files(project, [...files.keys()]);
   const spoiled = new Map<string, LibraryMediaRecord>();
-  for (const [key, copy] of await projectStorage.files(project, [...files.keys()])) {
-    const record = files.get(key)!;
-    // The user may have replaced the file by another one meanwhile.
-    if (copy.blob.size !== record.size || !pending.has(key)) continue;
-    if ((await isChanged(record.blob)) || !(await isWhole(copy.blob)))
-      spoiled.set(key, { ...record, blob: new Blob() });
+  for (const [i, [key, record]] of [...files].entries()) {
+    const copy = copies.get(key)?.blob;
+    // The user may have replaced the medium by another file meanwhile.
+    if (copy?.size !== record.size || !pending.has(key)) continue;
+    if (!(await isSound(copy, record.blob, samples[i]!))) spoiled.set(key, { ...record, blob: new Blob() });
   }
   if (!spoiled.size) return;
+  // Empty files take the place of these copies. Otherwise they would count as right after the next start.
   await projectStorage.add(project, spoiled);
   throw new DOMException("", "NotReadableError");
 }
@@ -97,8 +104,7 @@ async function copyFiles(project: string, group: readonly PendingFile[]): Promis
   const files = new Map(group.map(({ key, record }, i) => [key, { ...record, blob: sources[i]! }]));
   const mayStayOpen = sources.every(isOriginal);
   try {
-    await projectStorage.add(project, files, mayStayOpen ? undefined : signal);
-    await requireWhole(project, files);
+    await addChecked(project, files, mayStayOpen ? undefined : signal);
   } catch (error) {
     // The user may have removed or replaced some of these media meanwhile.
     const left = group.filter((one) => pending.get(one.key) === one);
@@ -126,7 +132,9 @@ async function copy(group: readonly PendingFile[]): Promise<void> {
     for (const one of sent) if (pending.get(one.key) === one) pending.delete(one.key);
     App.emit("projects:arrived", { project, keys: sent.map(({ key }) => key) });
   } catch (error) {
-    for (const one of sent) await fail(one, error);
+    if (sent.length === 1) return fail(sent[0]!, error);
+    // A single file may have been the reason, for example because another program has just changed it.
+    for (const one of sent) if (pending.get(one.key) === one) await copy([one]);
   }
 }
 
@@ -263,25 +271,4 @@ export const copyingAll = {
   isCopying: () => due.size > 0,
 
   untilAllCopied: (signal) => untilTried(() => true, signal),
-
-  async mayReplace(target, signal) {
-    const { current } = Projects;
-    const others = pendingFiles().filter(({ project }) => project !== current);
-    if (!others.length) return true;
-    // If the file is gone or contains no project, no media are read from it.
-    const archive = await fileOf(target)
-      .then(Zip.read)
-      .catch(() => null);
-    const sizes = [...(archive?.entries.values() ?? [])].map(({ size }) => size);
-    const own = Media.list().flatMap(({ file }) => file ?? []);
-    const isInside = (film: Blob) => {
-      const container = containers.get(film);
-      const mayBe = container === undefined || Boolean(container && isSameFileName(container, target.name));
-      return mayBe && sizes.includes(film.size) && !own.includes(film);
-    };
-    // The new file will contain the films of the open project, so other projects go on copying the same films from there.
-    for (const film of others.map(presentFile).filter(isInside))
-      for (const file of own) if (await sameBytes(film, file)) movedFiles.set(film, file);
-    return !(await untilOthersHave(current, isInside, signal)).length;
-  },
 } satisfies Partial<ProjectsApi>;

@@ -9,6 +9,7 @@ import { managing } from "./manage";
 import { media } from "./media";
 import { migrating } from "./migrate";
 import { reading } from "./package";
+import { replacing } from "./replacing";
 import { saving } from "./save";
 import { thumb } from "./thumb";
 import "./autosave";
@@ -28,6 +29,7 @@ const members: Omit<ProjectsApi, Home> = {
   ...exchanging,
   ...lastFiles,
   ...copyingAll,
+  ...replacing,
   ...managing,
   ...media,
   ...migrating,

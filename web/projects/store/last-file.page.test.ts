@@ -4,10 +4,10 @@ import { addMedium, choose, clipFile, folder, fresh, onDisk, picker, said, textO
 import "../../shell/leave";
 import { Projects } from "./api";
 import ".";
+import { copyingReason } from "./copying-notice";
 import { fileBeforeReload, returnToFile } from "./last-file";
 import { attach } from "./session";
 import { projectStorage } from "./shelf";
-import { leaveToNextStart } from "./stored-files";
 
 const { Project, ProjectFile } = App;
 Object.defineProperty(navigator, "webdriver", { get: () => false });
@@ -106,24 +106,27 @@ test("also a copy of such a project and its file from the home screen have the f
   reading.mockRestore();
 });
 
-test("when the program ends, only films that are in the project's file are left to the next start", async () => {
+test("the question on closing tells which films the next start copies from the project's file, and which it can't", async () => {
   let end = () => {};
   const held = new Promise<void>((done) => {
     end = done;
   });
   const adding = vi.spyOn(projectStorage, "add").mockReturnValue(held);
+  const later = "Lần mở sau sẽ chép tiếp từ “phim.kivrel”: hãy để tệp ở nguyên chỗ cũ cho đến khi xong.";
   await onDisk("phim.kivrel", "");
+  ProjectFile.handle = await folder.getFileHandle("phim.kivrel");
   for (const name of ["một.mp4", "hai.mp4"]) {
     await addMedium(new File([await clipFile(), new Uint8Array(9e6), name], name, { type: "video/mp4" }));
-    if (name === "hai.mp4") continue;
-    ProjectFile.handle = await folder.getFileHandle("phim.kivrel");
-    expect(await ProjectFile.save()).toBe(true);
+    App.markDirty();
+    if (name === "một.mp4") expect(await ProjectFile.save()).toBe(true);
+    expect(await Projects.saveDocument()).toBe("stored");
+    const lost =
+      name === "hai.mp4" ? " Nhưng dự án sẽ thiếu “hai.mp4” cho đến khi bạn chọn lại tệp gốc." : "";
+    expect((await copyingReason())!.detail).toBe(`Mọi thay đổi đã lưu. ${later}${lost}`);
   }
-  App.markDirty();
-  await Projects.saveDocument();
-  expect((await leaveToNextStart()).map(({ name }) => name)).toEqual(["một.mp4"]);
   end();
   await Projects.untilAllCopied();
+  expect(await copyingReason()).toBeUndefined();
   adding.mockRestore();
 });
 

@@ -9,12 +9,14 @@ import { App } from "../../core/app";
 import { answerOf, Database } from "../../core/database";
 import type { ProjectsApi } from "../../core/ports";
 import { Media } from "../../engine/media/api";
+import { isSameFileName } from "../../shell/files/free-name";
 import { ProjectFile, type ProjectTarget } from "../file/api";
 import { type FileFacts, remember, seenOf } from "../file/on-disk";
 import { isWhole } from "../file/open";
 import { givenUpFile } from "../file/own-files";
 import { Projects } from "./api";
 import { isStored } from "./copying";
+import { pendingFiles } from "./pending";
 import { session } from "./session";
 import { newStamp } from "./store";
 
@@ -24,6 +26,8 @@ interface LastFile {
   seen: FileFacts | undefined;
   /** A text that changes with each write of this record. */
   stamp: string;
+  /** Whether the library still had to copy media of the project when this record was written. */
+  isUnfinished?: boolean;
 }
 
 /**
@@ -52,6 +56,23 @@ export async function lastFileOf(project: string): Promise<LastFile | undefined>
   return found;
 }
 
+/**
+ * Returns the ids of the projects whose media the library may still have to copy from their files. `file`: name of such a
+ * file; if omitted, all count.
+ */
+export function unfinishedProjects(file?: string): Promise<string[]> {
+  const find = async (transaction: IDBTransaction) => {
+    const store = transaction.objectStore(STORE);
+    const ids = (await answerOf(store.getAllKeys())) as string[];
+    const all: (LastFile | LeftFile)[] = await answerOf(store.getAll());
+    return ids.filter((_, i) => {
+      const { target, isUnfinished } = all[i] as LastFile;
+      return isUnfinished && (file === undefined || isSameFileName(target.name, file));
+    });
+  };
+  return database.transact([STORE], "readonly", find).catch(() => []);
+}
+
 /** If the record can't be stored, the next dialog only lacks its proposal. */
 const quietly = (work: Promise<unknown>): Promise<void> =>
   work.then(
@@ -64,9 +85,11 @@ function keep(): void {
   const target = ProjectFile.handle ?? givenUpFile();
   if (!project || !target) return;
   const seen = seenOf(target);
-  if (written?.project === project && written.target === target && written.seen === seen) return;
-  written = { project, target, seen, stamp: newStamp() };
-  const record: LastFile = { target, seen, stamp: written.stamp };
+  const isUnfinished = pendingFiles(project).length > 0;
+  const isSame = written?.target === target && written.seen === seen && written.isUnfinished === isUnfinished;
+  if (written?.project === project && isSame) return;
+  const record: LastFile = { target, seen, stamp: newStamp(), isUnfinished };
+  written = { ...record, project };
   void quietly(database.run(STORE, "readwrite", (store) => store.put(record, project)));
 }
 

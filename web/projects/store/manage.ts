@@ -131,11 +131,7 @@ export const managing = {
     }),
 
   async remove(id) {
-    const meta = await projectStorage.get(id).catch(() => undefined);
-    const sizes = Object.values(meta?.msize ?? {});
-    // Films that both projects contain are recognised by their size. Those on the user's disk aren't deleted.
-    const isStored = (film: Blob) => sizes.includes(film.size) && !containers.has(film);
-    const [left] = await untilOthersHave(id, isStored);
+    const [left] = await untilOthersHave(id, (film) => containers.get(film)?.project === id);
     if (left) {
       await tellNeeded(left);
       return false;

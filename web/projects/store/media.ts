@@ -10,8 +10,8 @@ import { hasFailedLayers } from "../file/sources";
 import { Projects } from "./api";
 import { pendingFiles } from "./pending";
 import { session } from "./session";
-import { projectStorage } from "./shelf";
 import { mediaIdOf, mediaKey } from "./store";
+import { copiesOf } from "./stored-files";
 
 /**
  * If the original file of a medium can't be read any more, uses the copy in the project library instead, and reloads
@@ -40,7 +40,7 @@ async function giveBack(projectId: string, mediaId: string): Promise<boolean> {
   // copy isn't complete yet.
   const key = mediaKey(projectId, mediaId);
   if (session.replaced.has(mediaId) || pendingFiles(projectId).some((one) => one.key === key)) return false;
-  const record = (await projectStorage.files(projectId, [key]).catch(() => undefined))?.get(key);
+  const record = (await copiesOf(projectId, [key]).catch(() => undefined))?.get(key);
   const item = Media.get(mediaId);
   const size = session.known?.msize?.[key] || record?.blob.size;
   if (!record?.blob.size || record.blob.size !== size || !(await isWhole(record.blob))) return false;

@@ -271,7 +271,7 @@ test("a film on its way makes room for saving, and comes out of the new file", a
   const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
   await addMedium(film);
   // The film is read from a project file.
-  Media.rebind("m1", film);
+  Media.rebind("m1", film.slice());
   App.markDirty();
   const adding = vi.spyOn(projectStorage, "add").mockImplementationOnce((_id, _files, signal) => {
     return new Promise((_, fail) => signal!.addEventListener("abort", () => fail(signal!.reason)));
@@ -306,34 +306,6 @@ test("saves don't interrupt the copying of films that the user has imported", as
     ends[i]!();
   }
   expect([await Projects.save(), adding.mock.calls.length]).toEqual([true, 2]);
-  adding.mockRestore();
-});
-
-test("if the user stays after all, the library goes on copying the films that the next start would have copied", async () => {
-  let leave = async () => false;
-  const onLeave = (store: typeof leave) => {
-    leave = store;
-  };
-  vi.stubGlobal("svlNative", { onOpenFile: () => {}, onLeave });
-  await import("../desktop");
-  vi.unstubAllGlobals();
-  let stop = () => {};
-  const adding = vi.spyOn(projectStorage, "add").mockImplementationOnce(
-    () =>
-      new Promise((_, fail) => {
-        stop = () => fail(new Error("?"));
-      }),
-  );
-  await addMedium(await onDisk("phim.mp4", new Blob([await clipFile(), new Uint8Array(9e6)])));
-  App.markDirty();
-  await Projects.saveDocument();
-  await onDisk("a.kivrel", "");
-  ProjectFile.handle = await folder.getFileHandle("a.kivrel");
-  expect(await ProjectFile.save()).toBe(true);
-  await vi.waitFor(async () => expect(await Projects.fileNames()).toContain("a.kivrel"));
-  expect(await leave()).toBe(true);
-  stop();
-  await expect.poll(storedMedia, { timeout: 10_000 }).toEqual(["m1"]);
   adding.mockRestore();
 });
 
@@ -399,6 +371,22 @@ test.each([
   expect([await Projects.save(), notices().length]).toEqual([isSaved, isSaved ? 0 : 1]);
   const copy = (await projectStorage.files(Projects.current!, [key])).get(key)!.blob;
   expect(await copy.slice(4, 8).text()).toBe(isSaved ? "ftyp" : "");
+  adding.mockRestore();
+});
+
+test("a film that another program changes keeps none of those from being stored that are copied together with it", async () => {
+  const film = new Blob([await clipFile(), new Uint8Array(9e6)]);
+  for (const name of ["một.mp4", "hai.mp4"]) await addMedium(new File([film], name, { type: "video/mp4" }));
+  App.markDirty();
+  const adding = vi.spyOn(projectStorage, "add").mockImplementationOnce(async () => {
+    const refuse = () => Promise.reject(new DOMException("", "NotReadableError"));
+    Media.get("m1")!.file!.slice = () => ({ arrayBuffer: refuse }) as never;
+    throw new DOMException("", "NotReadableError");
+  });
+  expect([await Projects.save(), await storedMedia()]).toEqual([false, ["m2"]]);
+  expect(notices().join()).toContain("“một.mp4”");
+  expect(notices().join()).not.toContain("“hai.mp4”");
+  expect(said()).toEqual([]);
   adding.mockRestore();
 });
 
@@ -739,10 +727,12 @@ test.each([
   App.markDirty();
   await Projects.save();
   const first = Projects.current!;
+  expect([await Projects.create(), await Projects.open(first)]).toEqual([true, true]);
+  const meta = Media.toJSON()[0]!;
+  const { file } = Media.get("m1")!;
   await Projects.create();
-  await addMedium(film);
-  // A pasted film is no file of the user's own.
-  Media.rebind("m1", film);
+  // The film is pasted.
+  await Media.bringIn([{ meta, file }]);
   let arrive: (() => void) | undefined;
   const { add } = projectStorage;
   const adding = vi.spyOn(projectStorage, "add").mockImplementation(async (...args) => {

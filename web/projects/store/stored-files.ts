@@ -4,7 +4,6 @@
  * the library now.
  */
 import { App } from "../../core/app";
-import { sameBytes } from "../../engine/media/arrivals";
 import { isWhole, readable } from "../../engine/media/damage";
 import { containers } from "../../engine/media/moved";
 import { Zip } from "../../engine/zip/api";
@@ -13,10 +12,10 @@ import { startSteps } from "../../shell/start";
 import { fileOf, stateOf } from "../file/on-disk";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { startCopying } from "./copying";
-import { lastFileOf } from "./last-file";
-import { type PendingFile, pending, pendingFile, pendingFiles, presentFile, readableFile } from "./pending";
+import { lastFileOf, unfinishedProjects } from "./last-file";
+import { type PendingFile, pending, pendingFile, pendingFiles, readableFile } from "./pending";
 import { projectStorage } from "./shelf";
-import { mediaIdOf, mediaKey } from "./store";
+import { mediaKey } from "./store";
 
 /** Returns the media list of a stored document. Empty if the document can't be read. */
 export function mediaIn(text: string | undefined): MediaMeta[] {
@@ -28,32 +27,31 @@ export function mediaIn(text: string | undefined): MediaMeta[] {
 }
 
 /** Returns those of the media with these keys that can be copied from the project's last file. */
-async function inLastFile(
-  { id: project, msize }: LibraryProjectMeta,
-  keys: readonly string[],
-): Promise<PendingFile[]> {
+async function inLastFile(project: string, keys: readonly string[]): Promise<PendingFile[]> {
   const target = keys.length ? (await lastFileOf(project))?.target : undefined;
   if (!target || (await stateOf(target)) !== "same") return [];
   const archive = await fileOf(target)
     .then(Zip.read)
     .catch(() => null);
+  const sizes = (await projectStorage.get(project))?.msize;
   return mediaIn(await projectStorage.text(project)).flatMap(({ id, name, asset = "", mime = "" }) => {
     const key = mediaKey(project, id);
     const entry = archive?.entries.get(asset);
-    if (!archive || !entry || !keys.includes(key) || entry.size !== msize?.[key]) return [];
+    if (!archive || !entry || !keys.includes(key) || entry.size !== sizes?.[key]) return [];
     const blob = archive.blob(asset, mime);
-    containers.set(blob, target.name);
+    containers.set(blob, { file: target.name });
     return [pendingFile(project, key, name, { blob, asset, mime, size: blob.size })];
   });
 }
 
-/** Copies files that the library lacks, if they are in the project's last file. */
-async function copyLacking(meta: LibraryProjectMeta, keys: readonly string[]): Promise<void> {
-  const found = await inLastFile(
-    meta,
-    keys.filter((key) => !pending.has(key)),
-  );
-  startCopying(found.filter(({ key }) => !pending.has(key)));
+/** Returns the library's own copies of a project's media. */
+export async function copiesOf(
+  project: string,
+  keys: readonly string[],
+): Promise<Map<string, LibraryMediaRecord>> {
+  const files = await projectStorage.files(project, keys);
+  for (const { blob } of files.values()) containers.set(blob, { project });
+  return files;
 }
 
 /**
@@ -62,7 +60,7 @@ async function copyLacking(meta: LibraryProjectMeta, keys: readonly string[]): P
  */
 export async function filesOf(meta: LibraryProjectMeta): Promise<Map<string, LibraryMediaRecord>> {
   const { id, media, msize } = meta;
-  const files = await projectStorage.files(id, media);
+  const files = await copiesOf(id, media);
   const isUsable = async (key: string) => {
     const blob = files.get(key)?.blob;
     return Boolean(blob?.size && blob.size === (msize?.[key] || blob.size) && (await isWhole(blob)));
@@ -70,7 +68,11 @@ export async function filesOf(meta: LibraryProjectMeta): Promise<Map<string, Lib
   const usable = await Promise.all(media.map(isUsable));
   const lacking = media.filter((_, i) => !usable[i]);
   for (const key of lacking) files.delete(key);
-  await copyLacking(meta, lacking);
+  const found = await inLastFile(
+    id,
+    lacking.filter((key) => !pending.has(key)),
+  );
+  startCopying(found.filter(({ key }) => !pending.has(key)));
   for (const one of pendingFiles(id)) {
     const blob = await readableFile(one);
     if (media.includes(one.key) && (await readable(blob))) files.set(one.key, { ...one.record, blob });
@@ -78,14 +80,15 @@ export async function filesOf(meta: LibraryProjectMeta): Promise<Map<string, Lib
   return files;
 }
 
-/** Continues the copying that an earlier session of the program has left unfinished. */
-async function continueCopying(): Promise<void> {
-  for (const meta of await projectStorage.list()) {
-    if (meta.id === Projects.current || !(await lastFileOf(meta.id))) continue;
-    const keys = meta.media.filter((key) => meta.assets?.[mediaIdOf(key)]);
-    const files = await projectStorage.files(meta.id, keys);
-    const isLacking = (key: string) => files.get(key)?.blob.size !== meta.msize?.[key];
-    await copyLacking(meta, keys.filter(isLacking));
+/**
+ * Continues the copying that an earlier session of the program has left unfinished. `file`: name of the project file from
+ * which media are copied; if omitted, they are copied from all project files.
+ */
+export async function continueCopying(file?: string): Promise<void> {
+  for (const id of await unfinishedProjects(file)) {
+    // The copying of the open project has continued when it was opened.
+    const meta = id === Projects.current ? undefined : await projectStorage.get(id);
+    if (meta) await filesOf(meta);
   }
 }
 
@@ -98,20 +101,16 @@ if (App.env.kind === "desktop")
   });
 
 /**
- * Call this right before the program ends. Stops copying the files that the next start can copy from project files, and
- * returns them. If the program doesn't end after all, pass them to `startCopying`.
+ * Returns those of the waiting media that the next start of the program could copy from project files if the program
+ * ended now.
  */
-export async function leaveToNextStart(): Promise<PendingFile[]> {
-  const left: PendingFile[] = [];
-  for (const project of new Set(pendingFiles().map((one) => one.project))) {
-    const meta = await projectStorage.get(project);
-    const waiting = pendingFiles(project);
-    const keys = waiting.map(({ key }) => key);
-    for (const { key, record } of meta ? await inLastFile(meta, keys) : []) {
-      const one = waiting[keys.indexOf(key)]!;
-      if (await sameBytes(record.blob, presentFile(one))) left.push(one);
-    }
-  }
-  for (const { key } of left) pending.delete(key);
-  return left;
+export async function leftToNextStart(): Promise<PendingFile[]> {
+  const projects = new Set(pendingFiles().map(({ project }) => project));
+  const found = [...projects].map((id) =>
+    inLastFile(
+      id,
+      pendingFiles(id).map(({ key }) => key),
+    ),
+  );
+  return (await Promise.all(found)).flat();
 }

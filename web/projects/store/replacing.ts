@@ -1,0 +1,41 @@
+/** Keeps project files from being replaced while other projects still need the media in them. */
+import type { ProjectsApi } from "../../core/ports";
+import { Media } from "../../engine/media/api";
+import { sameBytes } from "../../engine/media/arrivals";
+import { containers, movedFiles } from "../../engine/media/moved";
+import { Zip } from "../../engine/zip/api";
+import { isSameFileName } from "../../shell/files/free-name";
+import type { ProjectTarget } from "../file/api";
+import { fileOf } from "../file/on-disk";
+import { Projects } from "./api";
+import { untilOthersHave } from "./copying";
+import { pendingFiles, presentFile } from "./pending";
+import { continueCopying } from "./stored-files";
+
+/** Returns the sizes of all files in a project file. Empty if the file is gone or contains no project. */
+async function sizesIn(target: ProjectTarget): Promise<number[]> {
+  const archive = await fileOf(target)
+    .then(Zip.read)
+    .catch(() => null);
+  return [...(archive?.entries.values() ?? [])].map(({ size }) => size);
+}
+
+export const replacing = {
+  async mayReplace(target, signal) {
+    const { current } = Projects;
+    await continueCopying(target.name);
+    // Files in other folders may have the same name, so a film is only inside if its size fits too.
+    const isNamed = (film: Blob) => isSameFileName(containers.get(film)?.file ?? "", target.name);
+    const others = pendingFiles().filter(({ project }) => project !== current);
+    const films = others.map(presentFile).filter(isNamed);
+    if (!films.length) return true;
+    const sizes = await sizesIn(target);
+    // The new file will contain the films of the open project, so other projects go on reading the same films from there.
+    const own = Media.list().flatMap(({ file }) => file ?? []);
+    for (const film of films)
+      for (const file of own) if (film !== file && (await sameBytes(film, file))) movedFiles.set(film, file);
+    const isInside = (film: Blob) =>
+      isNamed(film) && sizes.includes(film.size) && !own.includes(film as File);
+    return !(await untilOthersHave(current, isInside, signal)).length;
+  },
+} satisfies Partial<ProjectsApi>;
