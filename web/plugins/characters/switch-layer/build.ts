@@ -6,7 +6,7 @@ import type { Layer, Matrix, MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
-import { here, placeMoment } from "../../../model/moment";
+import { currentDestination, placeMoment } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
 import { mainLayerOf, replaceLayers } from "../../../model/project/carriers";
 import { placeAt } from "../../../model/project/hanging";
@@ -151,7 +151,7 @@ export const building = {
     }
     const [folder, inside] = (chosen[0]!.webkitRelativePath ?? "").split("/");
     const name = folder && inside ? `Đổi hình: ${folder}` : "Đổi hình";
-    const destination = here();
+    const destination = currentDestination();
     const items = await Media.importFiles(chosen);
     const media = items.filter((item): item is MediaItem => item.kind !== "comp");
     return destination.edit(UNDO_LABEL, () => Switch.fromMediaItems(media, { name, ...options }));

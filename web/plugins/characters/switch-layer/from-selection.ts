@@ -7,7 +7,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { History } from "../../../model/history/api";
 import { changesBelow } from "../../../model/layer";
-import { here, placeMoment } from "../../../model/moment";
+import { currentDestination, placeMoment } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
 import { hasRole, mainLayerOf, replaceLayers } from "../../../model/project/carriers";
 import { leaveCarriers } from "../../../model/project/leaving";
@@ -160,7 +160,7 @@ async function untilLoaded(sources: readonly Layer[]): Promise<void> {
 
 export const gathering = {
   async fromSelection() {
-    const startedAt = here();
+    const startedAt = currentDestination();
     const chosen = sourcesNow();
     if (chosen.length > 1) await untilLoaded(chosen);
     // While the pictures loaded, the user may have undone steps, deleted layers, changed the selection or opened
