@@ -39,10 +39,11 @@ function reasonNotToEdit(layer: Layer | null): string {
 }
 
 /**
- * Returns those of the selected layers that a tool changes. `fits` tells whether the tool can change a layer.
- * The clips that the user sees at the playhead in place of the selected layers come first. If there are any,
- * and the tool doesn't only change a `single` layer, selected layers that are shown at other times follow,
- * such as the other drawings of a frame-by-frame animation.
+ * Returns the layers that a tool changes. First come the clips that the user sees at the playhead in place of the
+ * selected layers. If there are none, the result is empty. If the tool can change several layers, selected layers that
+ * are visible at other times follow, such as the other drawings of a frame-by-frame animation.
+ *
+ * `fits`: whether the tool can change a layer. `single`: whether the tool changes only one layer.
  */
 function chosenLayers(fits: (layer: Layer) => boolean, single: boolean): Layer[] {
   const selected = App.getSelectedLayers();
@@ -58,9 +59,12 @@ function chosenLayers(fits: (layer: Layer) => boolean, single: boolean): Layer[]
 interface TargetOptions {
   /** Whether the tool changes only one layer. If several are selected, the one under the pointer is meant. */
   single?: boolean;
-  /** What the user is told if there is no layer for the tool; null: nothing. Default: why it can't be changed. */
+  /**
+   * Message to the user if there is no layer for the tool; null for no message. By default, the message tells why the
+   * layer can't be changed.
+   */
   reason?: string | null;
-  /** Whether layers that don't fit the tool are ignored under the pointer, also if they cover one that does. */
+  /** Whether the user can press through layers that the tool can't change, to reach one below them. */
   through?: boolean;
 }
 

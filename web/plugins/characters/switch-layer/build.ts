@@ -33,7 +33,7 @@ const PICTURE_FILE = /\.(png|jpe?g|webp|gif|bmp)$/i;
  *
  * A layer is only replaced if its image comes from a PSD document, or if a parent or bone moves the layer.
  */
-function shownAlready(data: SwitchData): Layer[] {
+function layersToReplace(data: SwitchData): Layer[] {
   const media = new Set(data.items.map(({ mediaId }) => mediaId));
   const { time } = App.state;
   return App.project.layers
@@ -67,7 +67,7 @@ function replace(layer: Layer, shown: readonly Layer[]): void {
 }
 
 function addSwitch(data: SwitchData, pos: [number, number], options: SwitchOptions) {
-  const shown = shownAlready(data);
+  const shown = layersToReplace(data);
   const from = shown.length ? Math.min(...shown.map((one) => one.start)) : undefined;
   const above = shown.length ? App.project.layers.indexOf(shown[0]!) : undefined;
   const { name = "Đổi hình", start = from, dur, index = above } = options;

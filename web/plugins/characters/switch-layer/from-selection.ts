@@ -28,7 +28,7 @@ function canBePicture(layer: Layer): boolean {
  * Returns the selected images and drawings from bottom to top. In this order they become the pictures of the new
  * switch layer.
  */
-const sourcesNow = (): Layer[] =>
+const selectedPictures = (): Layer[] =>
   App.project.layers
     .filter((layer) => App.state.selection.includes(layer.id) && canBePicture(layer))
     .reverse();
@@ -160,13 +160,13 @@ async function untilLoaded(sources: readonly Layer[]): Promise<void> {
 
 export const gathering = {
   async fromSelection() {
-    const startedAt = currentDestination();
-    const chosen = sourcesNow();
+    const destination = currentDestination();
+    const chosen = selectedPictures();
     if (chosen.length > 1) await untilLoaded(chosen);
     // While the pictures loaded, the user may have undone steps, deleted layers, changed the selection or opened
     // another composition.
     const ids = new Set(chosen.map(({ id }) => id));
-    const layers = startedAt.exists() ? Project.getCompData(startedAt.compId)!.layers : [];
+    const layers = destination.exists() ? Project.getCompData(destination.compId)!.layers : [];
     const sources = layers.filter(({ id }) => ids.has(id)).reverse();
     if (sources.length < 2) {
       UI.toast(
@@ -176,7 +176,7 @@ export const gathering = {
       return null;
     }
     try {
-      const layer = startedAt.edit(UNDO_LABEL, () => createSwitchLayer(sources, startedAt.time));
+      const layer = destination.edit(UNDO_LABEL, () => createSwitchLayer(sources, destination.time));
       if (layer) {
         UI.toast(
           `Đã tạo lớp đổi hình (${Switch.count(layer)} hình). Bấm ▸ trên timeline để xổ và sửa từng hình; bấm hình trong Thuộc tính để đặt keyframe.`,

@@ -28,7 +28,7 @@ async function levelsOf(file: Blob, fps: number): Promise<SoundLevels | NoSound>
   }
 }
 
-function add(source: Layer, data: AmplitudeData): Layer {
+function addAmplitudeLayer(source: Layer, data: AmplitudeData): Layer {
   const place = App.getLayer(source.id) ? { aboveRow: source.row } : { index: 0 };
   const layer = Project.addLayer("amplitude", {
     ...place,
@@ -38,10 +38,13 @@ function add(source: Layer, data: AmplitudeData): Layer {
   return Object.assign(layer, { start: source.start, dur: source.dur, srcOffset: source.srcOffset });
 }
 
-/** If the sound was cut, the new layer has the same parts. Returns the first one. */
+/**
+ * Adds a layer that stores the loudness of `source`. If the sound was cut, adds one layer for each piece. Returns the
+ * first new layer.
+ */
 function addForAllPieces(source: Layer, data: AmplitudeData): Layer {
   const pieces = App.getLayer(source.id) ? piecesOf(source) : [source];
-  const [first, ...later] = pieces.map((piece) => add(piece, data));
+  const [first, ...later] = pieces.map((piece) => addAmplitudeLayer(piece, data));
   for (const layer of later) {
     layer.row = first!.row;
     markPieces(first!, layer);

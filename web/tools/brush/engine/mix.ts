@@ -58,7 +58,7 @@ const erased = (under: number, alpha: number): number =>
  */
 export function mix(picture: ImageData, paint: ImageData, opacity: number, blend: Blend): void {
   const under = new Int32Array(picture.data.buffer);
-  const over = new Int32Array(paint.data.buffer);
+  const paintPixels = new Int32Array(paint.data.buffer);
   const [isLight, isScreen, erases] = [
     blend === "add" || blend === "screen",
     blend === "screen",
@@ -70,7 +70,7 @@ export function mix(picture: ImageData, paint: ImageData, opacity: number, blend
   for (let y = 0; y < height; y++) {
     const [row, from] = [y * width, y * paint.width];
     for (let x = 0; x < width; x++) {
-      const ink = over[from + x]!;
+      const ink = paintPixels[from + x]!;
       if (!(ink >>> 24)) continue;
       const was = under[row + x]!;
       if (ink !== lastInk || was !== lastUnder) {
