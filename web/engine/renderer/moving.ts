@@ -103,7 +103,8 @@ class MovedFrame {
     // in each frame, so caching them would be useless.
     const isMovedAsWhole = !lastFrame && Renderer.compStack.length > 0;
     if (isMovedAsWhole || !shown.some(isMoved)) {
-      if (lastFrame) Object.assign(drawnComp, { groups: lastFrame.groups, movingLayers: lastFrame.movingLayers });
+      if (lastFrame)
+        Object.assign(drawnComp, { groups: lastFrame.groups, movingLayers: lastFrame.movingLayers });
       this.#drawParts(ctx, shown);
       return;
     }
