@@ -57,7 +57,7 @@ function chosenLayers(fits: (layer: Layer) => boolean, single: boolean): Layer[]
 }
 
 interface TargetOptions {
-  /** Whether the tool changes only one layer. If several are selected, the one under the pointer is meant. */
+  /** Whether the tool changes only one layer. If several layers are selected, this is the one under the pointer. */
   single?: boolean;
   /**
    * Message to the user if there is no layer for the tool; null for no message. By default, the message tells why the
@@ -72,7 +72,8 @@ interface TargetOptions {
  * Returns the layers that a press with a tool applies to: the selected ones that fit the tool and are shown at the
  * playhead, otherwise the layer under the pointer, which gets selected. If there is none, tells the user why.
  *
- * If another piece of a selected clip is shown, this piece is meant, and gets selected.
+ * If another piece of a cut clip than the selected one is visible at the playhead, returns and selects the visible
+ * piece.
  */
 export function targetAt(
   { x, y }: Pick<ToolEvent, "x" | "y">,

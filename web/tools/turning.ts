@@ -25,7 +25,7 @@ export function turning(layer: Layer, rotations: DraggedValues): Turning {
  * Rotates all layers by the same angle. If `step` isn't 0, the angle is changed slightly, so that the new rotation of
  * the layer `main` is a multiple of `step`. All angles are in degrees. Returns the applied angle.
  *
- * For each layer, `r0` is the rotation before the drag. `sign` is −1 if the layer is mirrored by its parent.
+ * For each layer, `startRotation` is the rotation before the drag. `sign` is −1 if the layer is mirrored by its parent.
  */
 export function turnAll(items: readonly Turning[], main: Turning, degrees: number, step: number): number {
   let angle = degrees;

@@ -36,8 +36,9 @@ function visit({ expr }: Layer, ref: RefVisitor): void {
 refs.add({ id: "expressions", visit });
 
 /**
- * The ids are stored at the end of each edit, whoever wrote the text. `finish` runs before an edit begins, so that
- * texts of older files get their ids before the edit changes names and numbers.
+ * Expressions store the ids of the layers and compositions that they name. The ids are updated at the end of each edit,
+ * because not only the user can change the texts. `finish` runs before an edit begins, so that texts of older files get
+ * their ids before the edit changes names and numbers.
  */
 commitWorks.add({
   id: "expressions",

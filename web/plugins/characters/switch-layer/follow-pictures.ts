@@ -62,7 +62,7 @@ class Following {
     const deleted = this.#known.find(({ id }) => id === deletedPicture);
     // If the index has changed, the user has selected another picture since.
     const isSame = deleted && this.#indexShownFor(deleted, this.before) === v;
-    // If the replacement of a deleted picture is deleted too, the choice means the replacement from now on.
+    // If the replacement of a deleted picture is deleted too, the keyframe refers to the replacement from now on.
     const isReplacementLost = picture && picture.id === deleted?.replacedBy && !this.#isThere(picture);
     if (isSame && !isReplacementLost) return deleted;
     return picture && (this.#known.find(({ id }) => id === picture.id) ?? this.#addToKnown(picture));

@@ -73,7 +73,8 @@ function arrangePictures(child: CompData, { x0, y0 }: Box, t: number): void {
   }
   const rows = new Set<string | undefined>();
   for (const layer of layers) {
-    // An adjustment layer goes on covering the area of the larger composition. Otherwise it could miss a picture's edge.
+    // An adjustment layer must still cover the area of the larger composition, so that it doesn't miss the edge of a
+    // picture.
     if (changesBelow(layer)) Object.assign(layer.data, { w: comp.width, h: comp.height });
     if (!layer.pictureHelper) layer.visible = true;
     layer.start = Math.min(0, layer.start);

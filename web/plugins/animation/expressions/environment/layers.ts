@@ -199,7 +199,10 @@ function layerById(id: string, { scope, t }: CompAt): LayerAt | null {
   return { layer: pieceAt(layer, time, other.layers), t: time, scope: other };
 }
 
-/** Returns the layer that the user meant when entering the text, or else the one that has this name or number now. */
+/**
+ * Returns the layer to which the text referred when the user entered it. If its id wasn't stored, returns the layer
+ * that has this name or number now.
+ */
 function soughtLayer(at: CompAt, sought: Value): LayerAt {
   const isNameOrNumber = typeof sought === "string" || typeof sought === "number";
   const id = isNameOrNumber ? at.expression?.layers?.[callText("layer", sought, at.inComp)] : undefined;

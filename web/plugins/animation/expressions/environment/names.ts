@@ -1,7 +1,7 @@
 /**
- * Returns the layer to which an expression refers by a name or number. This rule applies when the user enters the text.
- * From then on, the expression stores the layer's id (`LayerExpression.layers`), because another layer may get the same
- * name or number.
+ * These functions find the layer or composition to which an expression refers by a name or number. This happens when
+ * the user enters the text. From then on, the expression stores the ids (`LayerExpression.layers`), because another
+ * layer may get the same name or number.
  */
 
 import { App } from "../../../../core/app";
