@@ -31,8 +31,8 @@ const spares = new Spares("pictures", (width, height) =>
 const canvasOf = ({ picture }: CachedPicture) => picture.canvas;
 
 /**
- * Returns the side length of the canvas for a cached picture. `targetSide`: side length of the canvas on which the picture
- * will be drawn.
+ * Returns the side length of the canvas for a cached picture. `targetSide`: side length of the canvas on which the
+ * picture will be drawn.
  */
 const canvasSideFor = (length: number, targetSide: number): number => {
   const stepped = Math.ceil(length / SIZE_STEP) * SIZE_STEP;

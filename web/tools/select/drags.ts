@@ -37,8 +37,8 @@ interface Moving {
  * Starts a drag that moves layers with the pointer. If a layer always follows another layer, the other layer is moved
  * instead (`leadersOf`). Layers whose parent is also moved are left out, because they move along with it.
  *
- * `selectionAfterClick` is the selection after a press without movement: a layer id, null to deselect all layers, or undefined to
- * keep the selection.
+ * `selectionAfterClick`: the selection after a press without movement: a layer id, null to deselect all layers, or
+ * undefined to keep the selection.
  */
 export function moveDrag(start: ToolEvent, layers: Layer[], selectionAfterClick?: string | null): Drag {
   const tx = History.begin("Di chuyển lớp");

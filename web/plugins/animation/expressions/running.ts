@@ -42,8 +42,8 @@ export const runningCount = (): number => running.length;
 
 /**
  * Returns whether the expression of this property is still being evaluated. Reading the property would then be a
- * circular reference. In this case, the expressions that have started since are marked with `isInCircle`, which means that
- * their results must not be cached.
+ * circular reference. In this case, `isInCircle` is set for the expressions that have started since, so that their
+ * results aren't cached.
  */
 export function isRunning(layerId: string, prop: string): boolean {
   const key = keyOf(layerId, prop);
