@@ -76,9 +76,9 @@ const withComposition = <T>(child: CompData, work: () => T): T =>
   Renderer.within({ cur: child.comp === App.project.comp ? null : child }, work);
 
 /**
- * The picture of a nested composition begins and ends at multiples of this many pixels, so that cached pictures can be
- * used again. They are pixels of the composition. If the picture is strongly enlarged, they are pixels of the picture,
- * which would otherwise reach far beyond the canvas.
+ * The corners of a nested composition's picture lie on a grid, so that cached pictures can be used again. This is the
+ * size of the grid's cells: in pixels of the composition, or in pixels of the picture if the picture is strongly
+ * enlarged.
  */
 const GRID_PX = 64;
 /** The picture of a composition counts as large if it is enlarged more than this many times. */

@@ -82,13 +82,13 @@ function addSwitch(data: SwitchData, pos: [number, number], options: SwitchOptio
 function framesOfPsd(items: readonly MediaItem[]): SwitchFrame[] {
   const { width, height } = App.project.comp;
   const { psdW = 0, psdH = 0 } = items[0]!.psd ?? {};
-  const [ox, oy] = [(width - psdW) / 2, (height - psdH) / 2];
+  const [offsetX, offsetY] = [(width - psdW) / 2, (height - psdH) / 2];
   const order = ({ psd }: MediaItem) => psd?.order ?? 0;
   return items
     .toSorted((a, b) => order(a) - order(b))
     .map((media) => {
       const { left = 0, top = 0, layerName = "" } = media.psd ?? {};
-      const place = { x: ox + left, y: oy + top, w: media.width, h: media.height };
+      const place = { x: offsetX + left, y: offsetY + top, w: media.width, h: media.height };
       return { media, name: pictureName(layerName), ...place };
     });
 }
