@@ -4,7 +4,7 @@ import type { Layer } from "../core/records";
 import { History } from "../model/history/api";
 import { UI } from "../ui/api";
 import { Renderer } from "./renderer/api";
-import { lossesAfter } from "./renderer/missing";
+import { findIncompleteLayers } from "./renderer/missing";
 
 function lossOf({ name }: Layer, error: unknown): IncompletePicture {
   if (error instanceof IncompletePicture) return error;
@@ -27,7 +27,7 @@ export function wholePicture(
   return Renderer.borrowing(() => {
     const ctx = Renderer.canvas(width, height, { read: true });
     requireMemory(ctx);
-    for (const [layer, error] of lossesAfter(() => draw(ctx), true)) throw lossOf(layer, error);
+    for (const [layer, error] of findIncompleteLayers(() => draw(ctx), true)) throw lossOf(layer, error);
     return cropOf(ctx.canvas, 0, 0, width, height);
   });
 }

@@ -54,20 +54,24 @@ const MIN_SIDE = 20;
  */
 const ACCENT_HEIGHT = 0.35;
 
-let measure: CanvasRenderingContext2D | null = null;
+let measuringContext: CanvasRenderingContext2D | null = null;
 
 /**
- * Browsers put the baseline of a text on a whole pixel of the canvas, unless the text is slanted. Texts that move or grow
- * slowly would hop. This slant prevents that. A smaller one would have no effect.
+ * Browsers put the baseline of a text on a whole pixel of the canvas, unless the text is slanted. So texts that move or
+ * grow slowly would jump from pixel to pixel. This slant is too small to be seen, but prevents the jumps. A smaller one
+ * would have no effect.
  */
-const UNSEEN_SLANT = 5e-4;
+const INVISIBLE_SLANT = 5e-4;
 /** If much more of a line than this width were slanted as a whole, its ends would visibly be too high and too low. */
 const MAX_SLANTED_WIDTH = 400;
 
-const slanted = (slope: number) => (Math.sign(slope) || 1) * Math.max(Math.abs(slope), UNSEEN_SLANT);
+const slanted = (slope: number) => (Math.sign(slope) || 1) * Math.max(Math.abs(slope), INVISIBLE_SLANT);
 
-/** Letters that are written from right to left. The places of words among them can't be measured. */
-const LEFTWARD = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/;
+/**
+ * Letters that are written from right to left. In lines with such letters, the positions of single words can't be
+ * measured.
+ */
+const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/;
 
 /** A line of text, or some words of a long line. */
 interface LinePart {
@@ -77,18 +81,21 @@ interface LinePart {
   baseline: number;
 }
 
-/** Returns the parts of a line that are drawn one by one. `x`: where the line is aligned, as the context tells. */
+/**
+ * Returns the parts of a line that are drawn one by one. `x`: the position at which the line is aligned, as set by the
+ * context's `textAlign`.
+ */
 function partsOf(ctx: CanvasRenderingContext2D, line: string, x: number, baseline: number): LinePart[] {
   const widthOf = (text: string) => ctx.measureText(text).width;
   const width = widthOf(line);
   const left = x - { left: 0, center: width / 2, right: width }[ctx.textAlign as TextData["align"]];
-  if (width <= MAX_SLANTED_WIDTH || LEFTWARD.test(line))
+  if (width <= MAX_SLANTED_WIDTH || RIGHT_TO_LEFT.test(line))
     return [{ text: line, x: left + width / 2, baseline }];
-  const most = Math.floor((line.length * MAX_SLANTED_WIDTH) / width);
-  // As many whole words as fit, or else a single one.
-  const words = new RegExp(`\\S.{0,${most}}(?!\\S)|\\S+`, "g");
+  const maxLetters = Math.floor((line.length * MAX_SLANTED_WIDTH) / width);
+  // Matches as many whole words as fit into the maximum width, or a single longer word.
+  const words = new RegExp(`\\S.{0,${maxLetters}}(?!\\S)|\\S+`, "g");
   return Array.from(line.matchAll(words), ({ 0: text, index }) => {
-    // Measured with all that precedes the words, because the distance between two letters depends on both.
+    // Measure the whole line up to these words, because the distance between two letters depends on both letters.
     const right = left + widthOf(line.slice(0, index + text.length));
     return { text, x: right - widthOf(text) / 2, baseline };
   });
@@ -111,7 +118,7 @@ function drawParts(
 }
 
 const linesOf = (data: TextData) => String(data.text ?? "").split("\n");
-const padOf = (data: TextData) => data.strokeWidth + 8;
+const paddingOf = (data: TextData) => data.strokeWidth + 8;
 
 const GENERIC = ["sans-serif", "serif", "monospace"];
 
@@ -127,17 +134,17 @@ function fontOf({ italic, bold, size, font }: TextData): string {
   return `${italic ? "italic " : ""}${bold ? "bold " : ""}${size}px ${family}`;
 }
 
-function widest(data: TextData): number {
-  measure ??= document.createElement("canvas").getContext("2d")!;
-  measure.font = fontOf(data);
-  measure.textAlign = "left";
-  return Math.max(...linesOf(data).map((line) => measure!.measureText(line || " ").width));
+function widthOfWidestLine(data: TextData): number {
+  measuringContext ??= document.createElement("canvas").getContext("2d")!;
+  measuringContext.font = fontOf(data);
+  measuringContext.textAlign = "left";
+  return Math.max(...linesOf(data).map((line) => measuringContext!.measureText(line || " ").width));
 }
 
 /** Returns the x position at which lines are aligned, measured from the centre of the text layer. */
-function anchorX({ align }: TextData, inner: number): number {
-  if (align === "left") return -inner / 2;
-  return align === "right" ? inner / 2 : 0;
+function anchorX({ align }: TextData, innerWidth: number): number {
+  if (align === "left") return -innerWidth / 2;
+  return align === "right" ? innerWidth / 2 : 0;
 }
 
 const lineY = ({ size, lineHeight }: TextData, i: number, count: number) =>
@@ -147,17 +154,17 @@ const lineY = ({ size, lineHeight }: TextData, i: number, count: number) =>
 export function middleOfLetters(layer: Layer): [x: number, y: number] {
   const data = layer.data as TextData;
   const lines = linesOf(data);
-  const x = anchorX(data, widest(data));
-  Object.assign(measure!, { textAlign: data.align, textBaseline: "middle" });
+  const x = anchorX(data, widthOfWidestLine(data));
+  Object.assign(measuringContext!, { textAlign: data.align, textBaseline: "middle" });
   let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
   for (const [i, line] of lines.entries()) {
     if (!line.trim()) continue;
-    const ink = measure!.measureText(line);
+    const metrics = measuringContext!.measureText(line);
     const y = lineY(data, i, lines.length);
-    left = Math.min(left, x - ink.actualBoundingBoxLeft);
-    right = Math.max(right, x + ink.actualBoundingBoxRight);
-    top = Math.min(top, y - ink.actualBoundingBoxAscent);
-    bottom = Math.max(bottom, y + ink.actualBoundingBoxDescent);
+    left = Math.min(left, x - metrics.actualBoundingBoxLeft);
+    right = Math.max(right, x + metrics.actualBoundingBoxRight);
+    top = Math.min(top, y - metrics.actualBoundingBoxAscent);
+    bottom = Math.max(bottom, y + metrics.actualBoundingBoxDescent);
   }
   return left < right ? [(left + right) / 2, (top + bottom) / 2] : [0, 0];
 }
@@ -207,9 +214,9 @@ layerTypes.add({
 
   getSize(layer) {
     const data = layer.data as TextData;
-    const margin = 2 * padOf(data);
+    const margin = 2 * paddingOf(data);
     return {
-      w: Math.max(MIN_SIDE, widest(data) + margin),
+      w: Math.max(MIN_SIDE, widthOfWidestLine(data) + margin),
       h: Math.max(MIN_SIDE, linesOf(data).length * data.size * data.lineHeight + margin),
       bleed: data.size * ACCENT_HEIGHT,
     };
@@ -218,7 +225,7 @@ layerTypes.add({
   draw(ctx, layer, _t, { w }) {
     const data = layer.data as TextData;
     const lines = linesOf(data);
-    const x = anchorX(data, w - 2 * padOf(data));
+    const x = anchorX(data, w - 2 * paddingOf(data));
     ctx.font = fontOf(data);
     ctx.textAlign = data.align;
     ctx.lineJoin = "round";

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../core/app";
 import { History } from "./history/api";
-import { here, momentOf, shownClip } from "./moment";
+import { currentDestination, momentOf, shownClip } from "./moment";
 import { markPieces } from "./pieces";
 import { Project } from "./project/api";
 import { clip } from "./test-kit";
@@ -35,7 +35,7 @@ test("what was begun here ends here, though another composition is open; in anot
   const other = Project.createComp();
   const mine = clip({ start: 0 });
   state.time = 2;
-  const place = here();
+  const place = currentDestination();
   state.time = 3;
   place.edit("a", () => Project.addLayer("text", { name: "cùng bố cục" }));
   Project.openComp(other);

@@ -95,10 +95,10 @@ export function placeMoment(child: Layer, parent: Layer | null = null): number {
 }
 
 /**
- * The composition and the playhead's time at which the user has started something that takes a while, such as the
- * import of dropped files. The user may open another composition before it ends.
+ * Where the results of slow work are added, such as the import of dropped files: the composition that was open when the
+ * user started the work, and the playhead's time. The user may have opened another composition since then.
  */
-export interface Here {
+export interface Destination {
   readonly compId: string;
   readonly time: number;
   /** Whether the project is still open and still contains the composition. */
@@ -129,14 +129,15 @@ function runInComp<T>(compId: string, time: number, work: () => T): T {
 }
 
 /**
- * Remembers the open project and composition, and the playhead's time. Call this at once when the user presses, drops
- * or chooses something, and use the result after every `await`: the user may have opened something else meanwhile.
+ * Returns the open composition and the playhead's time, to which the results of slow work are added later. Call this at
+ * once when the user presses, drops or chooses something, and use the result after every `await`: the user may have
+ * opened something else meanwhile.
  */
-export function here(): Here {
+export function currentDestination(): Destination {
   const { mark, openId: compId } = App.project;
   const { time } = App.state;
   const exists = () => App.project.mark === mark && App.project.comps.has(compId);
-  const runThere = <T>(label: string, work: () => T): T => {
+  const runInDestination = <T>(label: string, work: () => T): T => {
     const isOpen = App.project.openId === compId;
     if (isOpen && App.state.time === time) return work();
     // At the end of each edit, rules such as "clips of a row don't overlap" are applied to the open composition. So the
@@ -150,7 +151,7 @@ export function here(): Here {
     edit(label, work) {
       if (!exists()) return null;
       const keepsSelection = App.project.openId !== compId || isTypingNow();
-      const edit = () => runThere(label, work);
+      const edit = () => runInDestination(label, work);
       return App.edit(label, () => (keepsSelection ? App.keepSelection(edit) : edit()));
     },
   };

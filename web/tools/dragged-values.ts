@@ -9,9 +9,9 @@ const keyframesOf = ({ keys }: Layer, prop: string): string =>
   JSON.stringify((keys[prop] ?? []).map(({ t, v }) => [t, v]));
 
 /**
- * The values of one property that a drag changes on several layers. Only clips that the user sees get keyframes at the
- * playhead: elsewhere, a keyframe would bend the animation unseen. Of the other clips, those without animation are
- * changed as a whole, and animated ones stay as they are.
+ * The values of one property that a drag changes on several layers. Clips that are visible at the playhead get
+ * keyframes there. A clip that isn't visible is changed as a whole if it isn't animated. If it is, it stays as it is,
+ * because the user wouldn't see how a new keyframe changes the animation.
  *
  * The drawings of a frame-by-frame animation, and the pieces of a cut clip, count as one clip as long as they have the
  * same keyframes. If all of them are dragged, they go on moving together.

@@ -39,10 +39,11 @@ function reasonNotToEdit(layer: Layer | null): string {
 }
 
 /**
- * Returns those of the selected layers that a tool changes. `fits` tells whether the tool can change a layer.
- * The clips that the user sees at the playhead in place of the selected layers come first. If there are any,
- * and the tool doesn't only change a `single` layer, selected layers that are shown at other times follow,
- * such as the other drawings of a frame-by-frame animation.
+ * Returns the layers that a tool changes. First come the clips that the user sees at the playhead in place of the
+ * selected layers. If there are none, the result is empty. If the tool can change several layers, selected layers that
+ * are visible at other times follow, such as the other drawings of a frame-by-frame animation.
+ *
+ * `fits`: whether the tool can change a layer. `single`: whether the tool changes only one layer.
  */
 function chosenLayers(fits: (layer: Layer) => boolean, single: boolean): Layer[] {
   const selected = App.getSelectedLayers();
@@ -56,11 +57,14 @@ function chosenLayers(fits: (layer: Layer) => boolean, single: boolean): Layer[]
 }
 
 interface TargetOptions {
-  /** Whether the tool changes only one layer. If several are selected, the one under the pointer is meant. */
+  /** Whether the tool changes only one layer. If several layers are selected, this is the one under the pointer. */
   single?: boolean;
-  /** What the user is told if there is no layer for the tool; null: nothing. Default: why it can't be changed. */
+  /**
+   * Message to the user if there is no layer for the tool; null for no message. By default, the message tells why the
+   * layer can't be changed.
+   */
   reason?: string | null;
-  /** Whether layers that don't fit the tool are ignored under the pointer, also if they cover one that does. */
+  /** Whether the user can press through layers that the tool can't change, to reach one below them. */
   through?: boolean;
 }
 
@@ -68,7 +72,8 @@ interface TargetOptions {
  * Returns the layers that a press with a tool applies to: the selected ones that fit the tool and are shown at the
  * playhead, otherwise the layer under the pointer, which gets selected. If there is none, tells the user why.
  *
- * If another piece of a selected clip is shown, this piece is meant, and gets selected.
+ * If another piece of a cut clip than the selected one is visible at the playhead, returns and selects the visible
+ * piece.
  */
 export function targetAt(
   { x, y }: Pick<ToolEvent, "x" | "y">,

@@ -7,18 +7,21 @@ import { UI } from "../ui/api";
 
 type Prop = "pos" | "rotation" | "scale";
 
-/** For each property: the value with which it is drawn, and its name in messages. */
-const DRAWN: Record<Prop, [drawn: keyof LayerState, name: string]> = {
+/**
+ * For each property: its field in `LayerState`, which contains the values with which a layer is drawn, and its name in
+ * messages.
+ */
+const STATE_FIELDS: Record<Prop, [drawn: keyof LayerState, name: string]> = {
   pos: ["pos", "vị trí"],
   rotation: ["rot", "góc xoay"],
   scale: ["scale", "tỉ lệ"],
 };
 
 /**
- * A layer counts as unmoved if it moves less than this part of the change. An arm with inverse kinematics, for example,
- * still turns a little when its shoulder moves.
+ * A dragged layer counts as unmoved if its picture changes by less than this share of what the drag has changed. An arm
+ * with inverse kinematics, for example, still turns a little when its shoulder moves.
  */
-const MIN_FOLLOWED = 0.2;
+const MIN_VISIBLE_SHARE = 0.2;
 const MIN_CHANGE = 1e-6;
 
 interface Values {
@@ -34,8 +37,8 @@ const changeOf = (kind: keyof Values, before: readonly Values[], after: readonly
   }, 0);
 
 /** Returns the name of what determines the property instead of its keyframes, for messages. */
-function overruledBy(layer: Layer, prop: Prop): string {
-  const [drawn] = DRAWN[prop];
+function causeOfValue(layer: Layer, prop: Prop): string {
+  const [drawn] = STATE_FIELDS[prop];
   const cause = stateModifiers.first(
     ({ changes, label }) => changes?.(layer).includes(drawn) && label?.(drawn),
   );
@@ -57,7 +60,7 @@ export function watchOverruled(
   const valuesOf = (layer: Layer, prop: Prop): Values[] =>
     times.map((t) => ({
       own: Anim._copy(Anim.valueRaw(layer, prop, t) as PropValue),
-      drawn: Anim._copy(Renderer.layerState(layer, t)[DRAWN[prop][0]] as PropValue),
+      drawn: Anim._copy(Renderer.layerState(layer, t)[STATE_FIELDS[prop][0]] as PropValue),
     }));
   const watched = layers.flatMap((layer) =>
     props.map((prop) => ({ layer, prop, before: valuesOf(layer, prop) })),
@@ -66,11 +69,11 @@ export function watchOverruled(
     const found = watched.find(({ layer, prop, before }) => {
       const after = valuesOf(layer, prop);
       const change = changeOf("own", before, after);
-      return change > MIN_CHANGE && changeOf("drawn", before, after) < MIN_FOLLOWED * change;
+      return change > MIN_CHANGE && changeOf("drawn", before, after) < MIN_VISIBLE_SHARE * change;
     });
     if (!found) return;
     const { layer, prop } = found;
-    const cause = `${DRAWN[prop][1]} của lớp do ${overruledBy(layer, prop)} quyết định`;
+    const cause = `${STATE_FIELDS[prop][1]} của lớp do ${causeOfValue(layer, prop)} quyết định`;
     UI.toast(`“${layer.name}” ${unmoved}: ${cause}`, "warn");
   };
 }

@@ -25,7 +25,7 @@ interface Rotation {
   pointer: Point;
   delta: number;
   shift: boolean;
-  tellOverruled: () => void;
+  tellIfUnchanged: () => void;
 }
 
 let drag: Rotation | null = null;
@@ -49,7 +49,7 @@ function onPointerDown(event: ToolEvent): void {
     pointer: press,
     delta: 0,
     shift: event.shift,
-    tellOverruled: watchOverruled(turned, ["rotation"], [now()], "không xoay theo tay kéo"),
+    tellIfUnchanged: watchOverruled(turned, ["rotation"], [now()], "không xoay theo tay kéo"),
   };
 }
 
@@ -65,7 +65,7 @@ function onPointerMove(event: ToolEvent): void {
 function endDrag(why?: DragBreak): void {
   const ended = drag;
   drag = null;
-  if (!why) ended?.tellOverruled();
+  if (!why) ended?.tellIfUnchanged();
   endMove(ended?.tx, why);
 }
 

@@ -11,29 +11,30 @@ export interface Turning {
   layer: Layer;
   rotations: DraggedValues;
   /** Rotation of the layer in degrees when the drag began. */
-  r0: number;
+  startRotation: number;
   /** −1 if the parent mirrors the layer, so that the layer still rotates in the pointer's direction. */
   sign: 1 | -1;
 }
 
 export function turning(layer: Layer, rotations: DraggedValues): Turning {
   const [a, b, c, d] = Renderer.parentMatrix(layer, now());
-  return { layer, rotations, r0: number(layer, "rotation"), sign: a * d - b * c < 0 ? -1 : 1 };
+  return { layer, rotations, startRotation: number(layer, "rotation"), sign: a * d - b * c < 0 ? -1 : 1 };
 }
 
 /**
  * Rotates all layers by the same angle. If `step` isn't 0, the angle is changed slightly, so that the new rotation of
  * the layer `main` is a multiple of `step`. All angles are in degrees. Returns the applied angle.
  *
- * For each layer, `r0` is the rotation before the drag. `sign` is −1 if the layer is mirrored by its parent.
+ * For each layer, `startRotation` is the rotation before the drag. `sign` is −1 if the layer is mirrored by its parent.
  */
 export function turnAll(items: readonly Turning[], main: Turning, degrees: number, step: number): number {
   let angle = degrees;
   if (step) {
-    const target = Math.round((main.r0 + main.sign * degrees) / step) * step;
-    angle = (target - main.r0) * main.sign;
+    const target = Math.round((main.startRotation + main.sign * degrees) / step) * step;
+    angle = (target - main.startRotation) * main.sign;
   }
-  for (const { layer, rotations, r0, sign } of items) rotations.set(layer, r0 + sign * angle);
+  for (const { layer, rotations, startRotation, sign } of items)
+    rotations.set(layer, startRotation + sign * angle);
   return angle;
 }
 

@@ -3,7 +3,7 @@ import type { Layer } from "../../core/records";
 import { someOf } from "../../core/text";
 import { util } from "../../core/util";
 import { Media } from "../media/api";
-import { layersLackingAfter } from "../renderer/missing";
+import { layersLackingPictures } from "../renderer/missing";
 import { FrameStep } from "./api";
 import { lateNote } from "./limits";
 
@@ -46,7 +46,7 @@ export class CompletePictures {
   /** Repeats `draw`, which draws the frame of time `t`, until only pictures are missing that can't be loaded. */
   async draw(draw: () => void, t = App.state.time): Promise<void> {
     for (let waits = 0; ; waits++) {
-      const layersWithoutPicture = layersLackingAfter(draw);
+      const layersWithoutPicture = layersLackingPictures(draw);
       const awaited = layersWithoutPicture.filter((layer) => !this.#hopeless.has(layer));
       if (!awaited.length || waits === MAX_WAITS) {
         for (const layer of layersWithoutPicture) this.#noteLost(layer, t);

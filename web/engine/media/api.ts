@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import { type CompItem, type MediaKind, type MediaMeta, notSaved } from "../../model/media-item";
-import type { Here } from "../../model/moment";
+import type { Destination } from "../../model/moment";
 import type { Mp4AudioInfo } from "../mp4/api";
 import type { ZipReader } from "../zip/api";
 
@@ -31,10 +31,8 @@ export interface ImportOptions {
   step?(text: string, part: number): void;
   /** Reads the files of an import that has several. */
   reader?: MediumReader;
-  /**
-   * The composition and the time at which the user has asked for the files. New layers for the files are added there.
-   */
-  asked?: Here;
+  /** The composition and the time at which new layers for the files are added. */
+  destination?: Destination;
   [option: string]: unknown;
 }
 

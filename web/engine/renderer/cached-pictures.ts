@@ -31,12 +31,12 @@ const spares = new Spares("pictures", (width, height) =>
 const canvasOf = ({ picture }: CachedPicture) => picture.canvas;
 
 /**
- * Returns the side length of the canvas for a cached picture. `whole`: side length of the canvas on which the picture
- * will be drawn.
+ * Returns the side length of the canvas for a cached picture. `targetSide`: side length of the canvas on which the
+ * picture will be drawn.
  */
-const roomFor = (length: number, whole: number): number => {
+const canvasSideFor = (length: number, targetSide: number): number => {
   const stepped = Math.ceil(length / SIZE_STEP) * SIZE_STEP;
-  return length > whole ? stepped : Math.min(whole, stepped);
+  return length > targetSide ? stepped : Math.min(targetSide, stepped);
 };
 
 /** Returns the canvases of cached pictures to the pool, except for those that pictures in `used` still need. */
@@ -75,7 +75,7 @@ export class PictureCache<Drawn> extends MemoryCache<object, Drawn> {
  */
 export function drawCached(ctx: Ctx, box: Box, draw: (to: Ctx) => void): CachedPicture | null {
   const { width, height } = ctx.canvas;
-  const size = { width: roomFor(box.width, width), height: roomFor(box.height, height) };
+  const size = { width: canvasSideFor(box.width, width), height: canvasSideFor(box.height, height) };
   if (!makeRoom(canvasBytes(size))) return null;
   const canvas = spares.lend(size.width, size.height);
   const picture = canvas.getContext("2d")!;

@@ -12,7 +12,7 @@ interface Pooled extends Required<CanvasOptions> {
   ctx: Ctx;
   isLent: boolean;
   /** Time at which the canvas was last used, in milliseconds (`performance.now()`). */
-  at: number;
+  lastUsed: number;
 }
 
 const pool: Pooled[] = [];
@@ -41,7 +41,7 @@ const stepped = (length: number) => Math.ceil(length / SIZE_STEP) * SIZE_STEP;
 function createEntry(options: Required<CanvasOptions>): Pooled {
   const ctx = document.createElement("canvas").getContext("2d", { willReadFrequently: options.read })!;
   ctx.canvas.width = ctx.canvas.height = 1;
-  const entry = { ...options, ctx, isLent: false, at: 0 };
+  const entry = { ...options, ctx, isLent: false, lastUsed: 0 };
   pool.push(entry);
   return entry;
 }
@@ -57,7 +57,7 @@ function canvasOfSize(free: Pooled[], width: number, height: number, read: boole
   const fits = own.find(({ ctx }) => ctx.canvas.width === width && ctx.canvas.height === height);
   if (fits) return fits;
   const now = performance.now();
-  const idle = own.find(({ ctx, at }) => ctx.canvas.width === 1 || now - at > IDLE_MS);
+  const idle = own.find(({ ctx, lastUsed }) => ctx.canvas.width === 1 || now - lastUsed > IDLE_MS);
   return resized(idle ?? createEntry({ read, larger: false }), width, height);
 }
 
@@ -98,7 +98,8 @@ memoryHolders.add({
  */
 export const canvases = {
   canvas(width: number, height: number, { read = false, larger = false }: CanvasOptions = {}): Ctx {
-    // After the browser's graphics process has restarted, some canvases work again later than others.
+    // Skip canvases that don't work: after the browser's graphics process has restarted, some recover later than
+    // others.
     const free = pool.filter((one) => !one.isLent && one.read === read && !one.ctx.isContextLost());
     const entry = (larger ? canvasAtLeast : canvasOfSize)(
       free,
@@ -110,7 +111,7 @@ export const canvases = {
     // the pool as soon as the current script has ended.
     if (!runningDrawings) queueMicrotask(() => returnToPool(0));
     entry.isLent = true;
-    entry.at = performance.now();
+    entry.lastUsed = performance.now();
     lent.push(entry);
     entry.ctx.reset();
     if (mustCheckMemory()) requireMemory(entry.ctx);

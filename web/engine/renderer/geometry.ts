@@ -45,8 +45,8 @@ export const geometry = {
   },
 
   /**
-   * Returns the layer's parent at time `t`. A row of the timeline can also have a parent. This one then applies to
-   * all layers of the row, instead of their own parents.
+   * Returns the layer's parent at time `t`. If the layer's timeline row has a parent, it replaces the layer's own
+   * parent.
    *
    * If the parent was cut into several clips, `pieceAt` returns the one at `t`.
    */

@@ -12,35 +12,35 @@ const worse = (one: Missing, other: Missing): Missing =>
 let missingSoFar: Missing = "nothing";
 
 /**
- * The layers that lack pictures in what is being drawn, with the errors that are the reason, if there are any; null if
- * nobody wants to know them.
+ * The layers whose pictures couldn't be drawn, each with the error that is the reason, if there is one. Null if no
+ * caller needs this list.
  */
-let lackingLayers: Map<Layer, unknown> | null = null;
+let incompleteLayers: Map<Layer, unknown> | null = null;
 
 /**
- * Whether every canvas that is used for the drawing must be checked for memory. This takes some time, so it is only done
- * for pictures that replace others.
+ * Whether to check, for each canvas that is used for drawing, that the browser had enough memory for it. This takes
+ * some time, so it is only done for pictures that replace others.
  */
 let checksMemory = false;
 
 export const mustCheckMemory = (): boolean => checksMemory;
 
 /** Runs `draw` and returns the layers whose pictures couldn't be drawn, with the errors that are the reason. */
-export function lossesAfter(draw: () => void, checkMemory = false): Map<Layer, unknown> {
-  const outer = { lackingLayers, checksMemory };
-  const lacking = new Map<Layer, unknown>();
-  lackingLayers = lacking;
+export function findIncompleteLayers(draw: () => void, checkMemory = false): Map<Layer, unknown> {
+  const outer = { incompleteLayers, checksMemory };
+  const found = new Map<Layer, unknown>();
+  incompleteLayers = found;
   checksMemory = checkMemory;
   try {
     draw();
-    return lacking;
+    return found;
   } finally {
-    ({ lackingLayers, checksMemory } = outer);
+    ({ incompleteLayers, checksMemory } = outer);
   }
 }
 
 /** Runs `draw` and returns the layers whose pictures couldn't be drawn. */
-export const layersLackingAfter = (draw: () => void): Layer[] => [...lossesAfter(draw).keys()];
+export const layersLackingPictures = (draw: () => void): Layer[] => [...findIncompleteLayers(draw).keys()];
 
 /**
  * Whether the picture is drawn for the viewer. Missing parts are acceptable in the viewer, since they are added in
@@ -52,7 +52,7 @@ export const isForViewer = (): boolean => Renderer.purpose === "show" || Rendere
 export const completeness = {
   reportMissing(what: Missing, layer?: Layer, error?: unknown): void {
     missingSoFar = worse(missingSoFar, what);
-    if (layer) lackingLayers?.set(layer, error ?? lackingLayers.get(layer));
+    if (layer) incompleteLayers?.set(layer, error ?? incompleteLayers.get(layer));
   },
 
   missingAfter(draw: () => void): Missing {

@@ -35,11 +35,11 @@ interface DrawnComp {
    */
   target: string;
   /** The look of each layer; null if the layer may look different in each frame. */
-  stills: ReadonlyMap<Layer, UnchangedLayer | null>;
+  looks: ReadonlyMap<Layer, UnchangedLayer | null>;
   /** Cached pictures of neighbouring layers that don't move. */
-  runs: LayerGroup[];
+  groups: LayerGroup[];
   /** Cached pictures of single moving layers. */
-  own: Map<Layer, MovingLayer>;
+  movingLayers: Map<Layer, MovingLayer>;
 }
 
 /** When no layer was moved for this many milliseconds, the cached pictures are freed. */
@@ -65,10 +65,13 @@ function whenMoreThanPositionsChange(forget: () => void): void {
   for (const event of ["layer:pixels", "graphics:lost", "graphics:restored"] as const) App.on(event, forget);
 }
 
-const drawnComps = new PictureCache<DrawnComp>(({ runs, own }) => [...runs, ...own.values()], {
-  id: "moving",
-  until: whenMoreThanPositionsChange,
-});
+const drawnComps = new PictureCache<DrawnComp>(
+  ({ groups, movingLayers }) => [...groups, ...movingLayers.values()],
+  {
+    id: "moving",
+    until: whenMoreThanPositionsChange,
+  },
+);
 
 /**
  * Draws a frame in which some layers were moved, rotated or scaled, and nothing else has changed since the last
@@ -76,7 +79,7 @@ const drawnComps = new PictureCache<DrawnComp>(({ runs, own }) => [...runs, ...o
  */
 class MovedFrame {
   readonly drawnComp: DrawnComp;
-  readonly #before: DrawnComp | undefined;
+  readonly #lastDrawn: DrawnComp | undefined;
 
   constructor(
     readonly key: object,
@@ -86,28 +89,29 @@ class MovedFrame {
     last?: DrawnComp,
   ) {
     const target = `${targetOf(ctx)} ${plan.t} ${Renderer.isBrief}`;
-    const stills = new Map(shown.map((layer) => [layer, unchangedLayer(ctx, plan, layer)]));
-    this.drawnComp = { target, stills, runs: [], own: new Map() };
-    this.#before = last?.target === target ? last : undefined;
+    const looks = new Map(shown.map((layer) => [layer, unchangedLayer(ctx, plan, layer)]));
+    this.drawnComp = { target, looks, groups: [], movingLayers: new Map() };
+    this.#lastDrawn = last?.target === target ? last : undefined;
   }
 
   draw(): void {
     const { ctx, shown, drawnComp } = this;
-    const lastFrame = this.#before;
-    const isMoved = (layer: Layer) => this.drawnComp.stills.get(layer) && !this.#isUnmoved(layer);
+    const lastFrame = this.#lastDrawn;
+    const isMoved = (layer: Layer) => this.drawnComp.looks.get(layer) && !this.#isUnmoved(layer);
     // `lastFrame` is missing if the canvas, its transform or the time has changed since the last frame. In a nested
     // composition, this usually means that the whole composition is being moved. All its layers then look different
     // in each frame, so caching them would be useless.
-    const movesAsWhole = !lastFrame && Renderer.compStack.length > 0;
-    if (movesAsWhole || !shown.some(isMoved)) {
-      if (lastFrame) Object.assign(drawnComp, { runs: lastFrame.runs, own: lastFrame.own });
+    const isMovedAsWhole = !lastFrame && Renderer.compStack.length > 0;
+    if (isMovedAsWhole || !shown.some(isMoved)) {
+      if (lastFrame)
+        Object.assign(drawnComp, { groups: lastFrame.groups, movingLayers: lastFrame.movingLayers });
       this.#drawParts(ctx, shown);
       return;
     }
     for (let i = 0; i < shown.length; ) {
       const from = i;
       while (this.#isUnmoved(shown[i])) i++;
-      if (i > from) this.#drawRun(shown.slice(from, i));
+      if (i > from) this.#drawGroup(shown.slice(from, i));
       else if (this.#drawShifted(shown[i]!)) i++;
       else this.#drawMoving(shown[i++]!);
     }
@@ -149,9 +153,9 @@ class MovedFrame {
   }
 
   #isUnmoved(layer?: Layer): boolean {
-    const look = layer && this.drawnComp.stills.get(layer)?.look;
+    const look = layer && this.drawnComp.looks.get(layer)?.look;
     if (!look) return false;
-    if (this.#before) return this.#before.stills.get(layer)?.look === look;
+    if (this.#lastDrawn) return this.#lastDrawn.looks.get(layer)?.look === look;
     // There is no last frame to compare with. The user is probably dragging the selected layers, so all others count
     // as unmoved.
     const moving = [layer, ...Renderer.carriersOf(layer, this.plan.t)];
@@ -178,27 +182,29 @@ class MovedFrame {
     ];
     Renderer.within({ isMoving: false }, () => {
       for (let i = 0; i < layers.length; ) {
-        const run = this.#before?.runs.find((one) => one.layers.every((layer, k) => layer === layers[i + k]));
-        if (run) paste(to, run, x, y);
+        const group = this.#lastDrawn?.groups.find((one) =>
+          one.layers.every((layer, k) => layer === layers[i + k]),
+        );
+        if (group) paste(to, group, x, y);
         else this.plan.drawOne(to, layers[i]!);
-        i += run?.layers.length ?? 1;
+        i += group?.layers.length ?? 1;
       }
     });
   }
 
-  #drawRun(layers: readonly Layer[]): void {
+  #drawGroup(layers: readonly Layer[]): void {
     const isSame = (one: LayerGroup) =>
       one.layers.length === layers.length && one.layers.every((layer, i) => layer === layers[i]);
-    let run = this.#before?.runs.find(isSame);
-    const stills = layers.map((layer) => this.drawnComp.stills.get(layer)!);
-    const box = !run && boxAround(stills);
-    if (box && isWorthCaching(stills, box)) {
+    let group = this.#lastDrawn?.groups.find(isSame);
+    const looks = layers.map((layer) => this.drawnComp.looks.get(layer)!);
+    const box = !group && boxAround(looks);
+    if (box && isWorthCaching(looks, box)) {
       const drawn = this.#drawCached(box, (to) => this.#drawParts(to, layers));
-      if (drawn) run = { ...drawn, layers };
+      if (drawn) group = { ...drawn, layers };
     }
-    if (run) {
-      this.drawnComp.runs.push(run);
-      paste(this.ctx, run);
+    if (group) {
+      this.drawnComp.groups.push(group);
+      paste(this.ctx, group);
     } else this.#drawParts(this.ctx, layers);
   }
 
@@ -209,21 +215,21 @@ class MovedFrame {
    * `shape` describes the layer's look without its position. `effort` tells how long drawing the layer takes.
    */
   #drawShifted(layer: Layer): boolean {
-    const { shape, effort } = this.drawnComp.stills.get(layer) ?? {};
-    const isShifted = shape && shape === this.#before?.stills.get(layer)?.shape;
+    const { shape, effort } = this.drawnComp.looks.get(layer) ?? {};
+    const isShifted = shape && shape === this.#lastDrawn?.looks.get(layer)?.shape;
     if (!isShifted || effort === COPYING_EFFORT || layer.matte?.src || !isDragging()) return false;
-    const place = wholeBox(this.ctx, layer, this.plan.t);
+    const area = wholeBox(this.ctx, layer, this.plan.t);
     const { width, height } = this.ctx.canvas;
-    if (!place || place.box.width * place.box.height > MAX_CACHED_SIZE * width * height) return false;
-    let cachedLayer = this.#before.own.get(layer);
+    if (!area || area.box.width * area.box.height > MAX_CACHED_SIZE * width * height) return false;
+    let cachedLayer = this.#lastDrawn.movingLayers.get(layer);
     if (cachedLayer?.shape !== shape) {
       const draw = (to: Ctx) => Renderer.within({ isBrief: true }, () => this.#drawParts(to, [layer]));
-      const drawn = this.#drawCached(place.box, draw);
+      const drawn = this.#drawCached(area.box, draw);
       if (!drawn) return false;
-      cachedLayer = { ...drawn, shape, x: place.x, y: place.y };
+      cachedLayer = { ...drawn, shape, x: area.x, y: area.y };
     }
-    this.drawnComp.own.set(layer, cachedLayer);
-    paste(this.ctx, cachedLayer, Math.round(place.x - cachedLayer.x), Math.round(place.y - cachedLayer.y));
+    this.drawnComp.movingLayers.set(layer, cachedLayer);
+    paste(this.ctx, cachedLayer, Math.round(area.x - cachedLayer.x), Math.round(area.y - cachedLayer.y));
     return true;
   }
 }

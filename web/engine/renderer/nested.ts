@@ -19,7 +19,7 @@ const EDGE_TOLERANCE = 0.01;
  * Returns undefined if the area is unknown, because another module draws the layer (`isHooked`), or because effects
  * such as a deformation may paint beyond the layer's own picture.
  */
-function reachOf(layer: Layer, t: number): Box | null | undefined {
+function areaOfLayer(layer: Layer, t: number): Box | null | undefined {
   if (Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS_ORDER)) return undefined;
   const { filled, world } = new Draw(layer, t);
   const { w, h, cx = 0, cy = 0, bleed = 0 } = filled;
@@ -35,11 +35,11 @@ function reachOf(layer: Layer, t: number): Box | null | undefined {
  * Returns the area in which the layers of a composition may paint, even outside its frame; null if nowhere, undefined
  * if anywhere.
  */
-function reachOfAll({ layers }: CompData, t: number): Box | null | undefined {
+function areaOfLayers({ layers }: CompData, t: number): Box | null | undefined {
   let all: Box | null = null;
   for (const layer of layers) {
     if (!layer.visible || !Renderer.isActive(layer, t) || !App.layerType(layer)?.draw) continue;
-    const reach = reachOf(layer, t);
+    const reach = areaOfLayer(layer, t);
     if (reach === undefined) return undefined;
     all = union(all, reach);
   }
@@ -72,13 +72,13 @@ const sizeOf = ({ x0, y0, x1, y1 }: Box): LayerSize => ({
   cy: (y0 + y1) / 2,
 });
 
-const inScope = <T>(child: CompData, work: () => T): T =>
+const withComposition = <T>(child: CompData, work: () => T): T =>
   Renderer.within({ cur: child.comp === App.project.comp ? null : child }, work);
 
 /**
- * The picture of a nested composition begins and ends at multiples of this many pixels of the composition, so that cached
- * pictures can be used again. A strongly enlarged picture would then reach far beyond the canvas, so there the multiples
- * are pixels of the picture.
+ * The corners of a nested composition's picture lie on a grid, so that cached pictures can be used again. This is the
+ * size of the grid's cells: in pixels of the composition, or in pixels of the picture if the picture is strongly
+ * enlarged.
  */
 const GRID_PX = 64;
 /** The picture of a composition counts as large if it is enlarged more than this many times. */
@@ -96,21 +96,21 @@ const SIDE_STEP_PX = 256;
 const MAX_CANVAS_SQUARES = 3;
 
 /**
- * Returns how many times as large as the composition its picture must be, so that the context doesn't enlarge it. Only
- * large pictures may be enlarged, if they would take too long. `seen`: the area of the canvas, in coordinates of the
- * composition.
+ * A nested composition is drawn into a picture of its own, and then onto `ctx`. Returns the scale of this picture. It
+ * is at least the scale of `ctx`, so that the finished picture isn't enlarged, unless a larger one would take too long
+ * to draw. `visible`: the area of the canvas, in coordinates of the composition.
  *
- * Edges between pixels of the composition should lie between pixels of its picture. Otherwise, a dark line appears
- * between two shapes that touch. With a whole number, all edges do. Without a graphics card, that often takes too
- * long. Then only edges at multiples of four pixels do, such as the middle of the frame.
+ * A whole number is best: pixels of the composition then begin and end at pixels of the picture. Otherwise, a dark line
+ * appears between two shapes that touch. Without a graphics card, whole numbers often take too long, so halves and
+ * quarters are used too. They are right at least for every fourth pixel, and so for the middle of the frame.
  */
-function enlargementIn(ctx: Ctx, seen: Box): number {
+function scaleOfPicture(ctx: Ctx, visible: Box): number {
   const { a, b, c, d } = ctx.getTransform();
   const scale = Math.max(Math.hypot(a, b), Math.hypot(c, d), 1e-3) - 1e-3;
   if (scale <= 1) return 2 ** Math.ceil(Math.log2(scale));
   const steps = hasCard() || scale > LARGE_SCALE ? 1 : scale > 2 ? 2 : 4;
   const { width, height } = ctx.canvas;
-  const { w, h } = sizeOf(seen);
+  const { w, h } = sizeOf(visible);
   const mayBeSoft = Renderer.isBrief && !hasCard();
   if (mayBeSoft && scale > LARGE_SCALE) Renderer.reportMissing("detail");
   const affordable = mayBeSoft
@@ -130,21 +130,21 @@ function canvasArea(ctx: Ctx): Box {
 
 /** Draws the layers of a composition into one picture, which is then shifted, scaled or rotated as a whole. */
 function drawAsPicture(ctx: Ctx, area: Box, draw: (ctx: Ctx) => void): void {
-  const seen = canvasArea(ctx);
-  const part = overlap(area, seen);
+  const visible = canvasArea(ctx);
+  const part = overlap(area, visible);
   if (!part) return;
-  const k = enlargementIn(ctx, seen);
-  const step = k > LARGE_SCALE ? Math.max(1, Math.floor(GRID_PX / k)) : GRID_PX;
+  const scale = scaleOfPicture(ctx, visible);
+  const step = scale > LARGE_SCALE ? Math.max(1, Math.floor(GRID_PX / scale)) : GRID_PX;
   const [x, y] = [part.x0, part.y0].map((v) => Math.floor(v / step) * step) as [number, number];
   const [w, h] = [part.x1 - x, part.y1 - y].map((v) => Math.ceil(v / step) * step) as [number, number];
-  const unit = k > LARGE_SCALE ? SIDE_STEP_PX : 1;
-  const own = Renderer.canvas(Math.ceil((w * k) / unit) * unit, Math.ceil((h * k) / unit) * unit);
-  own.setTransform(k, 0, 0, k, -x * k, -y * k);
+  const unit = scale > LARGE_SCALE ? SIDE_STEP_PX : 1;
+  const own = Renderer.canvas(Math.ceil((w * scale) / unit) * unit, Math.ceil((h * scale) / unit) * unit);
+  own.setTransform(scale, 0, 0, scale, -x * scale, -y * scale);
   draw(own);
   ctx.save();
-  // The picture is at most halved. The fastest smoothing is enough for that.
+  // The picture is drawn at half its size or larger. For this, the fastest smoothing is good enough.
   ctx.imageSmoothingQuality = "low";
-  ctx.drawImage(own.canvas, x, y, own.canvas.width / k, own.canvas.height / k);
+  ctx.drawImage(own.canvas, x, y, own.canvas.width / scale, own.canvas.height / scale);
   ctx.restore();
 }
 
@@ -159,7 +159,7 @@ function drawsOnWholePixels(ctx: Ctx): boolean {
 
 function partOf(child: CompData, t: number): SeenPart {
   const frame = frameOf(child);
-  const reach = inScope(child, () => reachOfAll(child, t));
+  const reach = withComposition(child, () => areaOfLayers(child, t));
   if (Renderer.isOpenFrame(child))
     return { box: reach === undefined ? frameOf(child, OPEN_FRAME_REACH) : reach, isCut: false };
   if (reach === null || (reach && isWithin(reach, frame))) return { box: reach, isCut: false };
@@ -171,10 +171,10 @@ export const nesting = {
   isOpenFrame: (child: CompData): boolean => Boolean(openFrames.first(({ isOpen }) => isOpen(child))),
 
   seenOf(child: CompData, t: number): SeenPart {
-    const seen = Renderer.plan?.seen;
+    const cachedParts = Renderer.plan?.seen;
     const key = `${child.comp.id} ${t}`;
-    const part = seen?.get(key) ?? partOf(child, t);
-    seen?.set(key, part);
+    const part = cachedParts?.get(key) ?? partOf(child, t);
+    cachedParts?.set(key, part);
     return part;
   },
 
@@ -182,7 +182,7 @@ export const nesting = {
     const { comp, layers } = child;
     const { box, isCut: exceedsFrame } = Renderer.seenOf(child, t);
     if (!box) return;
-    inScope(child, () => {
+    withComposition(child, () => {
       const plan = new Plan(comp, layers, t);
       const draw = (target: Ctx) => {
         target.save();
@@ -196,7 +196,7 @@ export const nesting = {
         Renderer.within({ plan }, () => plan.draw(target));
         target.restore();
       };
-      // The way of drawing must not change during a clip, since one way looks sharper than the other.
+      // One of the two ways of drawing looks sharper than the other. So the choice must not change during a clip.
       const isMoved = Renderer.purpose !== "light" && !drawsOnWholePixels(ctx);
       if (isMoved && layers.length > 1) drawAsPicture(ctx, box, draw);
       else Renderer.asOne(ctx, draw, sizeOf(box), plan.isApart || ctx.globalAlpha < 1);

@@ -48,28 +48,33 @@ function toDisplayedComp(t: number): Matrix | null {
   const links = Inplace.resolve(st.hostId, st.chain)?.links;
   const [host] = links ?? [];
   if (!host || links!.length > 1) return null;
-  const bent = Renderer.within({ cur: Inplace.hostData() }, () =>
+  const isDeformed = Renderer.within({ cur: Inplace.hostData() }, () =>
     canPaintAnywhere(host.layer, Inplace.hostTime(t)),
   );
-  return bent ? null : (Inplace.matrix()?.m ?? null);
+  return isDeformed ? null : (Inplace.matrix()?.m ?? null);
 }
 
 /** Returns the area of the displayed picture that a change may have touched; null if it can be anywhere. */
-function boxOf({ layer }: PictureChange, changed: Box, t: number, scale: number): Box | null {
+function touchedArea({ layer }: PictureChange, changed: Box, t: number, scale: number): Box | null {
   const toDisplayed = canPaintAnywhere(layer, t) ? null : toDisplayedComp(t);
   if (!toDisplayed) return null;
   const { w, h, cx = 0, cy = 0 } = Renderer.layerSize(layer, t);
   const world = mulMat(toDisplayed, Renderer.worldMatrix(layer, t));
-  const xs: number[] = [];
+  const xCoordinates: number[] = [];
   const ys: number[] = [];
   for (const px of [changed.x0 - 1, changed.x1 + 1]) {
     for (const py of [changed.y0 - 1, changed.y1 + 1]) {
       const { x, y } = pointAt(world, px + cx - w / 2, py + cy - h / 2);
-      xs.push(x * scale);
+      xCoordinates.push(x * scale);
       ys.push(y * scale);
     }
   }
-  return { x0: Math.min(...xs), y0: Math.min(...ys), x1: Math.max(...xs), y1: Math.max(...ys) };
+  return {
+    x0: Math.min(...xCoordinates),
+    y0: Math.min(...ys),
+    x1: Math.max(...xCoordinates),
+    y1: Math.max(...ys),
+  };
 }
 
 /** Draws only the part of the displayed picture that has changed. Returns false if everything must be drawn. */
@@ -77,7 +82,7 @@ export function drawPart(ctx: Ctx, change: PictureChange, t: number, scale: numb
   const changed = change.take();
   if (!changed) return true;
   const { width, height } = ctx.canvas;
-  const touched = boxOf(change, changed, t, scale);
+  const touched = touchedArea(change, changed, t, scale);
   if (!touched) return false;
   const box = wholePixels(touched, width, height, SMOOTH_EDGE);
   if (!box) return true;

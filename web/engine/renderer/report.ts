@@ -13,8 +13,8 @@ export function reportOnce(key: string, what: string, error: unknown): void {
 }
 
 /**
- * Notes that a picture lacks a layer because of an error. In the viewer, this is only done if memory is missing, which may
- * pass. A broken layer would otherwise be drawn anew with each frame.
+ * Reports that a picture lacks a layer because of an error, so that the picture is drawn again. In the viewer, only a
+ * lack of memory is reported, which may be temporary. Otherwise, a broken layer would be drawn again and again.
  */
 export function reportFailure(layer: Layer, error: unknown): void {
   if (!isForViewer() || error instanceof IncompletePicture) Renderer.reportMissing("part", layer, error);

@@ -54,20 +54,20 @@ export class Draw implements LayerDraw {
   }
 }
 
-/** Below this scale, pictures flicker with the fastest smoothing. */
-const MIN_FAST_SCALE = 0.499;
+/** Pictures that are drawn at a smaller scale flicker with the lowest smoothing quality. */
+const MIN_SCALE_FOR_LOW = 0.499;
 
 /**
- * Returns the smoothing for a layer. Enlarged pictures look the same with the fastest one, which takes a third of the
- * time. The light preview uses it for reduced pictures too, unless they would flicker.
+ * Returns the smoothing quality for a layer. Enlarged pictures look the same with the lowest quality, which takes a
+ * third of the time. The light preview also uses the lowest quality for reduced pictures, unless they would flicker.
  *
  * A layer that shows other layers, such as mouth shapes, may draw these at a reduced size. So it keeps the smoothing of
  * the context.
  */
-function smoothing(ctx: Ctx, layer: Layer): ImageSmoothingQuality {
+function smoothingQuality(ctx: Ctx, layer: Layer): ImageSmoothingQuality {
   const { a, b, c, d } = ctx.getTransform();
   const scale = Math.min(Math.hypot(a, b), Math.hypot(c, d));
-  if (Renderer.purpose === "light") return scale < MIN_FAST_SCALE ? "medium" : "low";
+  if (Renderer.purpose === "light") return scale < MIN_SCALE_FOR_LOW ? "medium" : "low";
   return scale < 1 || App.layerType(layer)?.hostsComp ? ctx.imageSmoothingQuality : "low";
 }
 
@@ -79,7 +79,7 @@ drawStages.add({
     // Multiply, because an outer layer may already have reduced the alpha.
     ctx.globalAlpha *= state.opacity;
     ctx.transform(...world);
-    ctx.imageSmoothingQuality = smoothing(ctx, layer);
+    ctx.imageSmoothingQuality = smoothingQuality(ctx, layer);
     next(ctx);
     ctx.restore();
   },

@@ -17,7 +17,7 @@ interface LowestLayers {
    * Number of frames in which more layers were unchanged than the cached picture contains. After some such frames, a
    * new picture that contains all unchanged layers is cached.
    */
-  waited: number;
+  waitedFrames: number;
 }
 
 /**
@@ -67,7 +67,7 @@ function replacePicture(
   draw: (to: Ctx) => void,
 ): void {
   if (cached.cachedPicture) giveBack([cached.cachedPicture]);
-  Object.assign(cached, { count: 0, waited: 0, cachedPicture: null });
+  Object.assign(cached, { count: 0, waitedFrames: 0, cachedPicture: null });
   const box = boxAround(stills);
   if (!box || !isWorthCaching(stills, box)) return;
   cached.cachedPicture = drawCached(ctx, box, draw);
@@ -116,11 +116,12 @@ export function drawLowestLayers(ctx: Ctx, plan: LayerSource, shown: readonly La
   const looks = stills.map(({ look }) => target + look);
 
   const key = keyOf(plan);
-  const cached = lowestLayers.get(key) ?? { cachedPicture: null, looks: [], count: 0, waited: 0 };
+  const cached = lowestLayers.get(key) ?? { cachedPicture: null, looks: [], count: 0, waitedFrames: 0 };
   const firstChanged = looks.findIndex((look, i) => look !== cached.looks[i]);
   const unchangedCount = firstChanged < 0 ? looks.length : firstChanged;
   cached.looks = looks;
-  const isMore = unchangedCount > cached.count && (!cached.count || ++cached.waited > MIN_UNCHANGED_FRAMES);
+  const isMore =
+    unchangedCount > cached.count && (!cached.count || ++cached.waitedFrames > MIN_UNCHANGED_FRAMES);
   if (unchangedCount < cached.count || isMore) {
     replacePicture(ctx, cached, stills.slice(0, unchangedCount), (to) => {
       for (const layer of shown.slice(0, unchangedCount)) plan.drawOne(to, layer);

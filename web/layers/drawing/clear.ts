@@ -4,7 +4,7 @@ import type { Layer } from "../../core/records";
 import { commands } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
 import { onlyIfWhole } from "../../engine/whole-picture";
-import { here, shownClip } from "../../model/moment";
+import { currentDestination, shownClip } from "../../model/moment";
 import { UI } from "../../ui/api";
 import { Draw, type PaintPiece } from "./api";
 import { paintWithin } from "./paint";
@@ -38,7 +38,7 @@ function clear(layer: Layer, bare: Bitmap | null = null): void {
 }
 
 async function clearAroundPhoto({ id }: Layer): Promise<void> {
-  const place = here();
+  const place = currentDestination();
   await photoReady(App.getLayer(id)!);
   const layer = place.exists() && App.project.openId === place.compId ? App.getLayer(id) : null;
   if (!layer || layer.locked || !hasPhoto(layer)) return;

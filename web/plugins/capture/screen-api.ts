@@ -8,7 +8,7 @@ import type {
 } from "../../../main/bridge-types";
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
-import type { Here } from "../../model/moment";
+import type { Destination } from "../../model/moment";
 
 /** Options that the user chooses before a screenshot or recording. */
 export interface RecordOptions {
@@ -92,7 +92,7 @@ export interface ActiveRecording {
    * The composition and time at which the user began the recording, which will be added there. Undefined if an export
    * was running.
    */
-  destination: Here | undefined;
+  destination: Destination | undefined;
   /** Start of the recording as a Unix time in milliseconds. */
   start: number;
   /** Start of the recording and of its last pause as times of `performance.now()`. */
@@ -133,7 +133,7 @@ export interface ImportClipOptions {
   /** Position of the clip on the timeline in seconds. By default the playhead. */
   time?: number;
   /** The composition and time at which to add the clip. Default: the open composition and the playhead. */
-  destination?: Here;
+  destination?: Destination;
   type?: string;
 }
 

@@ -22,7 +22,7 @@ export interface SwitchCompatItem extends SwitchItem {
   layerId: string;
 }
 
-/** A picture that keyframes may mean. */
+/** A picture that keyframes may select, even if it was deleted. */
 export interface KnownPicture {
   id: string;
   name: string;
@@ -48,12 +48,11 @@ export interface SwitchData {
    */
   compId?: string;
   /**
-   * The pictures that keyframes may mean, from bottom to top. Contains deleted pictures that a keyframe still
-   * means, but no pictures that were added since and never selected. Missing if these are just the present
-   * pictures.
+   * The pictures that keyframes may select, from bottom to top. Includes deleted pictures that a keyframe still refers
+   * to, but no pictures that were added later and never selected. Missing if these are just the present pictures.
    */
   knownPictures?: KnownPicture[];
-  /** Id of the deleted picture that `index` meant. See the field of the same name in `Keyframe`. */
+  /** Id of the deleted picture that `index` refers to. `Keyframe.deletedPicture` explains this. */
   deletedPicture?: string;
 }
 
@@ -147,16 +146,16 @@ export interface SwitchApi {
 declare module "../../core/records" {
   interface Keyframe {
     /**
-     * Id of the deleted picture that a keyframe of a switch layer means. The keyframe's value selects the
-     * picture that is shown instead. If the deleted picture returns, or a new one replaces it, the value is
+     * For a keyframe of a switch layer whose picture was deleted: the id of the deleted picture. The keyframe's value
+     * selects the picture that is shown instead. If the deleted picture returns, or a new one replaces it, the value is
      * adapted.
      */
     deletedPicture?: string;
   }
   interface Layer {
     /**
-     * Set if the layer lies among the pictures of a switch layer, but is none of them. It only helps them, such as a
-     * layer whose path one of the pictures follows.
+     * Set if the layer lies among the pictures of a switch layer, but isn't one of them. A picture only needs this
+     * layer, for example to follow its path.
      */
     pictureHelper?: boolean;
   }

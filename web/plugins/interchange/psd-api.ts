@@ -22,7 +22,7 @@ export interface PsdImportOptions {
 /** Imports layered documents (PSD files). */
 export interface PsdImportApi {
   /** Shows the import dialog for a PSD file, then imports the file. */
-  handle(file: File, options?: Pick<ImportOptions, "signal" | "step" | "asked">): Promise<void>;
+  handle(file: File, options?: Pick<ImportOptions, "signal" | "step" | "destination">): Promise<void>;
   /**
    * Adds the layers of an imported document to the timeline as a new composition. `group` is the document's group in
    * the project panel.

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { App } from "../../core/app";
-import { here } from "../../model/moment";
+import { currentDestination } from "../../model/moment";
 import { clip } from "../../model/test-kit";
 import "./edit";
 import { pickKeys } from "./targets";
@@ -22,7 +22,7 @@ test("layers duplicated together are selected together and follow each other, no
 test("keyframes stay selected while an import ends in another composition, but not when that is opened", () => {
   const { Anim, Project, state } = App;
   Project.newProject();
-  const imported = here();
+  const imported = currentDestination();
   Project.openComp(Project.createComp());
   const layer = clip();
   Anim.setKey(layer, "opacity", 0, 50);

@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import { commands } from "../../core/registry";
-import { here } from "../../model/moment";
+import { currentDestination } from "../../model/moment";
 import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { placeInTurn } from "../files/import";
@@ -20,12 +20,12 @@ async function newProject(): Promise<void> {
 
 /** Imports files into the project. Compositions among them are also added to the timeline. */
 async function importMedia(): Promise<void> {
-  const asked = here();
+  const destination = currentDestination();
   const files = await App.pickFiles("file-import", App.importAccept(), true);
   if (!files.length) return;
-  const items = await App.importFiles(files, { add: false, asked });
+  const items = await App.importFiles(files, { add: false, destination });
   const comps = items.filter((item) => item.kind === "comp");
-  if (placeInTurn(comps, asked).length) UI.toast(PLACED, "ok");
+  if (placeInTurn(comps, destination).length) UI.toast(PLACED, "ok");
 }
 
 const category = "Tệp";

@@ -5,7 +5,7 @@ import { type Actions, selectedKinds } from "./targets";
 /** What keys can do with the entry that the user has clicked last in a list; null if something else was clicked since. */
 let entry: Actions | null = null;
 /** Selector of the elements in which a press doesn't deselect the entry; null if there are none. */
-let area: string | null = null;
+let areaSelector: string | null = null;
 /** Whether the user applies the entry to layers, like a brush. */
 let isTool = false;
 /** Whether the user has pressed anything in the entry's area since the click on it. */
@@ -24,13 +24,14 @@ let isInUse = false;
  */
 export function pickEntry(actions: Actions, ownArea: string | null = null): void {
   entry = actions;
-  area = ownArea;
+  areaSelector = ownArea;
   isTool = isInUse = false;
 }
 
 /**
- * Like `pickEntry`, for something that the user applies to layers, such as a brush. As soon as the user goes on in its
- * panel, for example to set the brush up, only Delete still means the entry; other keys mean the selected layers.
+ * Like `pickEntry`, for something that the user applies to layers, such as a brush. Once the user has pressed something
+ * in its panel, for example to set up the brush, only Delete still acts on the entry. Other keys act on the selected
+ * layers.
  */
 export function pickTool(remove: (() => unknown) | undefined, panel: string): void {
   pickEntry({ delete: remove }, panel);
@@ -63,16 +64,15 @@ selectedKinds.add({
 });
 
 App.on("selection:changed", leaveEntry);
-// Whoever presses elsewhere in the editor no longer means the entry. Presses in menus, dialogs and the touch
-// bar don't count, because these act on the entry. All of them except the menubar are outside the element
-// `#app`.
+// After a press elsewhere in the editor, keys no longer act on the entry. Presses in menus, dialogs and the touch bar
+// don't count, because these act on the entry. All of them except the menubar are outside the element `#app`.
 firstInput.add({
   id: "list-entry",
   order: 50,
   events: ["pointerdown"],
   see({ target }) {
     if (!(target instanceof Element) || !target.closest("#app") || target.closest(".mb-item")) return;
-    if (!area || !target.closest(area)) leaveEntry();
+    if (!areaSelector || !target.closest(areaSelector)) leaveEntry();
     isInUse = true;
   },
 });

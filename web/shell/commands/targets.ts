@@ -6,7 +6,7 @@ import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import "../../model/tracks/ripple";
 
-/** What the user can do by a key with the things that he or she has selected. */
+/** What the user can do with the selected things by pressing a key. */
 export type Action = "delete" | "copy" | "cut" | "duplicate";
 
 export type Actions = { [action in Action]?: (() => unknown) | undefined };
@@ -25,16 +25,18 @@ export interface SelectedKind extends Actions {
    * the pressed kind, because `pick` has deselected the others.
    */
   order: number;
-  /** What messages call these things. */
+  /** Name of these things in messages. */
   name: string;
   has(): boolean;
   /** Deselects everything of this kind, if anything is selected. */
   leave(): void;
-  /** The kind of which these things are a part. It stays selected with them. All kinds may be parts of layers. */
+  /**
+   * Id of the kind of which these things are parts. Things of that kind stay selected too. Layers always stay selected.
+   */
   partOf?: string;
   /** Whether these things stay selected while the user adds layers, for example to attach them to the selected bone. */
   staysWhenAdding?: boolean;
-  /** Whether the action means what else is selected, and not these things. */
+  /** Whether the action applies to other selected things instead of these. */
   leaves?(action: Action): boolean;
 }
 
@@ -49,9 +51,9 @@ interface PickOptions {
  * Whether layers were selected last, by the user or, for example, because a stroke has created one. Keys then
  * act on the layers, and not on what has stayed selected with them.
  */
-let layersLast = false;
+let wereLayersSelectedLast = false;
 App.on("selection:changed", ({ ids }) => {
-  layersLast = ids.length > 0;
+  wereLayersSelectedLast = ids.length > 0;
 });
 
 /**
@@ -64,7 +66,7 @@ export function pick(id: string, { adds = false }: PickOptions = {}): void {
     const stays = [id, partOf, "layers"].includes(kind.id) || (adds && kind.staysWhenAdding);
     if (!stays) kind.leave();
   });
-  layersLast = adds && App.state.selection.length > 0;
+  wereLayersSelectedLast = adds && App.state.selection.length > 0;
 }
 
 /** Selects layers for a press of the user on them. Nothing else remains selected. */
@@ -95,7 +97,7 @@ export function pickKeys(ids: readonly string[]): void {
 /** Returns the kind on which the key for an action acts now; undefined if nothing is selected. */
 export const pickedKind = (action: Action = "delete"): SelectedKind | undefined =>
   selectedKinds.first((kind) => {
-    const isMeant = kind.has() && !(layersLast && kind.staysWhenAdding) && !kind.leaves?.(action);
+    const isMeant = kind.has() && !(wereLayersSelectedLast && kind.staysWhenAdding) && !kind.leaves?.(action);
     return isMeant ? kind : undefined;
   });
 
@@ -113,7 +115,7 @@ const VERBS: Record<Action, string> = {
   duplicate: "nhân đôi",
 };
 
-/** Does what the user has asked for by a key with the things that were picked last, and with nothing else. */
+/** Applies an action to the things that the user has selected last, and to nothing else. */
 export function actOnPicked(action: Action): void {
   const kind = pickedKind(action) ?? selectedKinds.get("layers")!;
   if (kind[action]) kind[action]();
@@ -203,25 +205,25 @@ selectAllSteps.add({
 });
 
 /** Identifies what is open in the timeline. Other projects may have compositions with the same id. */
-const opened = () => ({ id: App.project.openId, mark: App.project.mark });
-let last: ReturnType<typeof opened> | null = null;
+const openComposition = () => ({ id: App.project.openId, mark: App.project.mark });
+let lastOpen: ReturnType<typeof openComposition> | null = null;
 
 /** Whether something was opened during an edit that hasn't ended yet. */
 let openedInEdit = false;
 
 /**
- * Parts of layers don't stay selected when another composition or project is opened. An edit may turn to another
- * composition for a moment, for example to add files that were dropped there, so it is only asked at its end what is
- * open.
+ * Deselects parts of layers when another composition or project is opened. An edit may open another composition for a
+ * moment, for example to add files that were dropped there. So nothing is deselected during an edit, and this function
+ * is called again at its end.
  */
-function leaveOther(): void {
+function deselectAfterOpening(): void {
   openedInEdit = History.open > 0;
   if (openedInEdit) return;
-  const now = opened();
-  const same = last?.id === now.id && last.mark === now.mark;
-  last = now;
-  if (!same) pick("layers");
+  const now = openComposition();
+  const isSame = lastOpen?.id === now.id && lastOpen.mark === now.mark;
+  lastOpen = now;
+  if (!isSame) pick("layers");
 }
-App.on("comp:changed", leaveOther);
-App.on("inplace:changed", leaveOther);
-App.on("project:changed", () => openedInEdit && leaveOther());
+App.on("comp:changed", deselectAfterOpening);
+App.on("inplace:changed", deselectAfterOpening);
+App.on("project:changed", () => openedInEdit && deselectAfterOpening());

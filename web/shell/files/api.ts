@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { MediaItem } from "../../core/records";
 import type { CompItem } from "../../model/media-item";
-import type { Here } from "../../model/moment";
+import type { Destination } from "../../model/moment";
 
 /** A file on disk, written by the desktop host. */
 export interface NativeFileTarget {
@@ -171,8 +171,8 @@ export interface FilePickerApi {
 export interface PlaceImported {
   /** Whether to add the imported items to the timeline too, beginning at the playhead. */
   add?: boolean;
-  /** The composition and the playhead's time when the user started the import. Default: the present ones. */
-  asked?: Here;
+  /** The composition and the time at which the items are added. Default: the open composition, at the playhead. */
+  destination?: Destination;
   [option: string]: unknown;
 }
 

@@ -114,9 +114,9 @@ export interface BrushAssistant extends Ordered {
   press?(event: ToolEvent, kind: BrushKind): PressOwner | null | undefined;
   /**
    * Called when the brush begins a stroke. To take over the drag if the user holds the pointer still, for example to
-   * pick a colour, return a `HoldWish`. Return nothing to let the brush paint.
+   * pick a colour, return a `HoldTakeover`. Return nothing to let the brush paint.
    */
-  hold?(event: ToolEvent, kind: BrushKind): HoldWish | null | undefined;
+  hold?(event: ToolEvent, kind: BrushKind): HoldTakeover | null | undefined;
   /**
    * Draws additional marks over the picture, such as a colour picker. Returns true to hide the brush's own cursor.
    */
@@ -124,11 +124,11 @@ export interface BrushAssistant extends Ordered {
 }
 
 /** Lets a feature take over a drag with the brush if the user first holds the pointer still. */
-export interface HoldWish {
+export interface HoldTakeover {
   /** Milliseconds for which the pointer must be held still. */
   ms: number;
   /** Pixels of the viewer by which the pointer may move while it still counts as held still. */
-  slop: number;
+  maxMove: number;
   /**
    * Called when the pointer was held still long enough. The stroke painted so far is removed without an undo step,
    * and the returned object receives the rest of the drag.

@@ -36,11 +36,11 @@ export class PenReader {
     if (phase === "release" || !(pressure > 0) || !Number.isFinite(pressure)) {
       return this.pressure ?? Brush.mapPressure(FIRST_PRESSURE);
     }
-    const k = 1 - (0.85 * clamp(Brush.pressureCfg.smooth, 0, 100)) / 100;
+    const followShare = 1 - (0.85 * clamp(Brush.pressureCfg.smooth, 0, 100)) / 100;
     this.#smoothedPressure =
       this.#smoothedPressure === null
         ? pressure
-        : this.#smoothedPressure + (pressure - this.#smoothedPressure) * k;
+        : this.#smoothedPressure + (pressure - this.#smoothedPressure) * followShare;
     this.pressure = Brush.mapPressure(this.#smoothedPressure);
     return this.pressure;
   }

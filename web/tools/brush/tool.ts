@@ -5,7 +5,7 @@ import { commands } from "../../core/registry";
 import { Renderer } from "../../engine/renderer/api";
 import { Draw } from "../../layers/drawing/api";
 import { drawingAt } from "../edited-layers";
-import { Brush, type BrushApi, type BrushKind, brushAssistants, type HoldWish } from "./api";
+import { Brush, type BrushApi, type BrushKind, brushAssistants, type HoldTakeover } from "./api";
 import { Painter } from "./painter";
 
 /** Draws a line from the pointer to the brush tip that lags behind it. */
@@ -32,12 +32,12 @@ function drawLagLine(ctx: CanvasRenderingContext2D, viewer: ViewerApi, { layer, 
 }
 
 /**
- * A stroke that turns into another action if the user holds the pointer still for `wish.ms` milliseconds, for example
- * into picking a colour.
+ * A stroke that turns into another action if the user holds the pointer still (`takeover`), for example into picking a
+ * colour.
  */
 interface Hold {
   press: ToolEvent;
-  wish: HoldWish;
+  takeover: HoldTakeover;
   timer: ReturnType<typeof setTimeout>;
 }
 
@@ -56,14 +56,14 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
     painter?.discard();
     painter = null;
   };
-  const takeOver = ({ wish }: Hold) => {
+  const takeOver = ({ takeover }: Hold) => {
     discard();
-    helper = wish.take();
+    helper = takeover.take();
   };
   const waitFor = (press: ToolEvent) => {
-    const wish = brushAssistants.first((one) => one.hold?.(press, kind));
-    if (!wish) return;
-    const waiting: Hold = { press, wish, timer: setTimeout(() => takeOver(waiting), wish.ms) };
+    const takeover = brushAssistants.first((one) => one.hold?.(press, kind));
+    if (!takeover) return;
+    const waiting: Hold = { press, takeover, timer: setTimeout(() => takeOver(waiting), takeover.ms) };
     hold = waiting;
   };
   const stop = (end: (by: PressOwner) => void) => {
@@ -99,7 +99,7 @@ function makeTool(kind: BrushKind): ReturnType<BrushApi["makeTool"]> {
     onPointerMove(event) {
       if (helper) helper.move?.(event);
       if (!painter) return;
-      if (hold && Math.hypot(event.sx - hold.press.sx, event.sy - hold.press.sy) > hold.wish.slop)
+      if (hold && Math.hypot(event.sx - hold.press.sx, event.sy - hold.press.sy) > hold.takeover.maxMove)
         cancelHold();
       painter.move(event);
     },

@@ -29,7 +29,7 @@ export interface Drag {
 
 interface Moving {
   layer: Layer;
-  pos0: [number, number];
+  startPosition: [number, number];
   inverse: Matrix;
 }
 
@@ -37,17 +37,17 @@ interface Moving {
  * Starts a drag that moves layers with the pointer. If a layer always follows another layer, the other layer is moved
  * instead (`leadersOf`). Layers whose parent is also moved are left out, because they move along with it.
  *
- * `tap` is the selection after a press without movement: a layer id, null to deselect all layers, or undefined to
- * keep the selection.
+ * `selectionAfterClick`: the selection after a press without movement: a layer id, null to deselect all layers, or
+ * undefined to keep the selection.
  */
-export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null): Drag {
+export function moveDrag(start: ToolEvent, layers: Layer[], selectionAfterClick?: string | null): Drag {
   const tx = History.begin("Di chuyển lớp");
   const places = new DraggedValues(leadersOf(layers), "pos");
   const movable = outermost(places.layers, now());
   const tellOverruled = watchOverruled(movable, ["pos"], [now()], "không dời theo tay kéo");
   const items: Moving[] = movable.map((layer) => ({
     layer,
-    pos0: [...pair(layer, "pos")],
+    startPosition: [...pair(layer, "pos")],
     inverse: invMat(Renderer.parentMatrix(layer, now())),
   }));
   let moved = false;
@@ -60,15 +60,16 @@ export function moveDrag(start: ToolEvent, layers: Layer[], tap?: string | null)
         if (Math.abs(dx) > Math.abs(dy)) dy = 0;
         else dx = 0;
       }
-      for (const { layer, pos0, inverse } of items) {
-        places.set(layer, plus(pos0, transformDirection(inverse, [dx, dy])));
+      for (const { layer, startPosition, inverse } of items) {
+        places.set(layer, plus(startPosition, transformDirection(inverse, [dx, dy])));
       }
       movedOnCanvas();
     },
     end(why) {
       if (!why && moved) tellOverruled();
       endMove(tx, why);
-      if (!why && !moved && tap !== undefined) pickLayers(tap ? [tap] : []);
+      if (!why && !moved && selectionAfterClick !== undefined)
+        pickLayers(selectionAfterClick ? [selectionAfterClick] : []);
     },
   };
 }
@@ -83,14 +84,14 @@ export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit
   const values = new DraggedValues(editableSelection(), prop);
   const chosen = values.layers;
   const layers = outermost(chosen, now(), prop);
-  // If the layer with the dragged handle moves along with another one, that one is scaled or rotated. The handle only
-  // stays below the pointer if both are measured from the same anchor point.
+  // If the layer with the dragged handle follows another selected layer, only the other layer is scaled or rotated. The
+  // handle then stays below the pointer only if the drag is measured from the other layer's anchor point.
   const main = outermostFor(dragged, chosen, now());
   const tellOverruled = watchOverruled(layers, [prop], [now()], `${unmoved} theo tay kéo`);
   const tx = History.begin(countLabel(mode === "rot" ? "Xoay" : "Đổi tỉ lệ", chosen.length));
   const center = Renderer.anchorWorld(main, now());
   const distance = (event: ToolEvent) => Math.hypot(event.x - center.x, event.y - center.y);
-  const d0 = Math.max(1, distance(start));
+  const startDistance = Math.max(1, distance(start));
   const meter = new TurnMeter(center, start);
   const turns = layers.map((layer) => turning(layer, values));
   const scales = layers.map((layer) => [...pair(layer, "scale")]);
@@ -99,9 +100,9 @@ export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit
     move(event) {
       if (mode === "rot") turnAll(turns, mainTurn, meter.move(event), event.shift ? 15 : 0);
       else {
-        const k = distance(event) / d0;
+        const factor = distance(event) / startDistance;
         layers.forEach((layer, i) => {
-          values.set(layer, [scales[i][0] * k, scales[i][1] * k]);
+          values.set(layer, [scales[i][0] * factor, scales[i][1] * factor]);
         });
       }
       movedOnCanvas();

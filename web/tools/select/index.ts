@@ -16,8 +16,8 @@ let drag: Drag | null = null;
 const isSelected = (layer: Layer | null) => !!layer && App.state.selection.includes(layer.id);
 
 /**
- * Whether this press completes a double click on the layer. Every first press must ask too, because it is remembered
- * for the second one.
+ * Whether this press completes a double click on the layer. Must be called for each press, because it remembers the
+ * press for the next call.
  */
 export const isSecondPress = ({ id }: Layer, { sx, sy }: ToolEvent): boolean =>
   util.isDouble(`vw${id}`, sx, sy);

@@ -2,7 +2,7 @@ import { App } from "../../../core/app";
 import { util } from "../../../core/util";
 import { Media } from "../../../engine/media/api";
 import { Inplace } from "../../../model/inplace/api";
-import { here } from "../../../model/moment";
+import { currentDestination } from "../../../model/moment";
 import { additionLabel } from "../../../model/project/add-media";
 import { UI } from "../../../ui/api";
 import { carriesFiles, droppedFiles } from "../../../ui/drop";
@@ -60,7 +60,7 @@ function dragOver(tl: TimelineView, event: DragEvent): void {
  * may have been closed or deleted by then.
  */
 function placerAt(target: MediaDropTarget): NonNullable<DropPlace["place"]> {
-  const dropped = here();
+  const dropped = currentDestination();
   return (items: readonly DropItem[]) => {
     const known = items.filter((item) => item.kind === "comp" || Media.get(item.id) === item);
     if (!known.length) return [];

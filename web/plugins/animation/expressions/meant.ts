@@ -1,7 +1,7 @@
 /**
- * Expressions name layers and compositions by names and numbers, which may change or be given to others. So each
- * expression also stores the ids of what these meant when the user entered them. The text follows new names and
- * numbers.
+ * Expressions refer to layers and compositions by names and numbers, which may change or be given to others. So each
+ * expression also stores the ids of the layers and compositions to which its text referred when the user entered it. If
+ * they get new names or numbers, the text is adapted.
  */
 
 import { App, layerIn } from "../../../core/app";
@@ -9,8 +9,8 @@ import type { CompData, Layer } from "../../../core/records";
 import { isSameName } from "../../../core/text";
 import type { LayerExpression } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
-import { amplitudeCalled, compCalled, layerCalled } from "./environment/names";
-import { callText, type NamingCall, namingCalls, type Said } from "./naming-calls";
+import { amplitudeByNameOrNumber, compByName, layerByNameOrNumber } from "./environment/names";
+import { callText, type NameOrNumber, type NamingCall, namingCalls } from "./naming-calls";
 import { type LayersBefore, Successors } from "./successors";
 
 /** Returns the composition that contains the layer. `likely` is searched first. */
@@ -26,90 +26,107 @@ const isSame = (one: Ids = {}, other: Ids): boolean => {
 };
 
 /** Writes a name or number for a script, with the same quotation marks as `before`. */
-function written(said: Said, before: string): string {
-  if (typeof said !== "string") return String(said);
-  const text = JSON.stringify(said);
+function writeArgument(nameOrNumber: NameOrNumber, before: string): string {
+  if (typeof nameOrNumber !== "string") return String(nameOrNumber);
+  const text = JSON.stringify(nameOrNumber);
   if (before.startsWith('"')) return text;
   return `'${text.slice(1, -1).replaceAll('\\"', '"').replaceAll("'", "\\'")}'`;
 }
 
 /** Returns the layer that now has the name or number in a call. */
-const layerSaid = ({ what, said }: Pick<NamingCall, "what" | "said">, layers: readonly Layer[]) =>
-  what === "amplitude" ? amplitudeCalled(layers, said) : layerCalled(layers, said!);
+const layerInCall = (
+  { kind, nameOrNumber }: Pick<NamingCall, "kind" | "nameOrNumber">,
+  layers: readonly Layer[],
+) =>
+  kind === "amplitude"
+    ? amplitudeByNameOrNumber(layers, nameOrNumber)
+    : layerByNameOrNumber(layers, nameOrNumber!);
 
-/** What a call in an expression means. */
-interface Meant {
+/** The layer or composition to which a call in an expression refers. */
+interface Reference {
   /** Undefined if there is no such layer or composition. */
   id?: string;
   /** Id of the deleted layer that this one replaces. */
   deleted?: string;
 }
 
-/** Returns the layer that replaces the deleted layer `id`. `call` has named this one among the layers `home`. */
+/**
+ * Returns the layer that replaces the deleted layer `id`. `call` is the call that refers to the deleted layer, and
+ * `home` contains the layers among which it was searched.
+ */
 type SuccessorOf = (id: string, call: NamingCall, home: readonly Layer[]) => Layer | undefined;
 
-/** What the names and numbers in one expression mean. */
+/** Finds the layers and compositions to which the names and numbers in one expression refer. */
 class Meaning {
   readonly #calls: readonly NamingCall[];
-  readonly #meant: readonly Meant[];
+  readonly #references: readonly Reference[];
 
   constructor(
     private readonly expression: LayerExpression,
     /** The composition that contains the layer with the expression. */
-    private readonly own: CompData,
+    private readonly ownComp: CompData,
     private readonly successorOf?: SuccessorOf,
   ) {
     this.#calls = namingCalls(expression.text ?? "");
-    this.#meant = this.#calls.map((call) =>
-      call.what === "comp" ? { id: this.#compNamed(String(call.said))?.comp.id } : this.#layerMeant(call),
+    this.#references = this.#calls.map((call) =>
+      call.kind === "comp"
+        ? { id: this.#compNamed(String(call.nameOrNumber))?.comp.id }
+        : this.#referenceOf(call),
     );
   }
 
   #compNamed(name: string): CompData | undefined {
     const id = this.expression.comps?.[callText("comp", name)];
-    return App.project.comps.get(id ?? "") ?? compCalled(name);
+    return App.project.comps.get(id ?? "") ?? compByName(name);
   }
 
   /** Returns the composition in which the script searches the layer. */
-  #homeOf({ inComp }: NamingCall): CompData | undefined {
-    return inComp === undefined ? this.own : this.#compNamed(inComp);
+  #searchedComp({ inComp }: NamingCall): CompData | undefined {
+    return inComp === undefined ? this.ownComp : this.#compNamed(inComp);
   }
 
-  /** Finds the layer that the call means: the same one as before, or the one that has replaced it. */
-  #layerMeant(call: NamingCall): Meant {
-    const text = callText(call.what, call.said, call.inComp);
+  /** Finds the layer to which the call refers: the same one as before, or the one that has replaced it. */
+  #referenceOf(call: NamingCall): Reference {
+    const text = callText(call.kind, call.nameOrNumber, call.inComp);
     const id = this.expression.layers?.[text];
     const deleted = this.expression.deleted?.[text];
-    const home = this.#homeOf(call);
+    const home = this.#searchedComp(call);
     if (deleted && homeOfLayer(deleted, home)) return { id: deleted };
-    if (id === undefined) return { id: layerSaid(call, home?.layers ?? [])?.id };
+    if (id === undefined) return { id: layerInCall(call, home?.layers ?? [])?.id };
     const next = homeOfLayer(id, home) ? undefined : this.successorOf?.(id, call, home?.layers ?? []);
     return next ? { id: next.id, deleted: id } : { id, deleted };
   }
 
-  /** Returns the present name or number of the layer or composition that the call means. */
-  #presentName(call: NamingCall, id: string | undefined): Said {
-    const { what, said } = call;
-    if (id === undefined || said === undefined) return said;
-    if (typeof said === "number") {
-      const layers = this.#homeOf(call)?.layers ?? [];
-      return layers[said - 1]?.id === id ? said : layers.findIndex((layer) => layer.id === id) + 1 || said;
+  /** Returns the present name or number of the layer or composition to which the call refers. */
+  #presentName(call: NamingCall, id: string | undefined): NameOrNumber {
+    const { kind, nameOrNumber } = call;
+    if (id === undefined || nameOrNumber === undefined) return nameOrNumber;
+    if (typeof nameOrNumber === "number") {
+      const layers = this.#searchedComp(call)?.layers ?? [];
+      return layers[nameOrNumber - 1]?.id === id
+        ? nameOrNumber
+        : layers.findIndex((layer) => layer.id === id) + 1 || nameOrNumber;
     }
-    const layers = homeOfLayer(id, this.#homeOf(call))?.layers ?? [];
-    const name = what === "comp" ? App.project.comps.get(id)?.comp.name : layerIn(layers, id)?.name;
-    return name === undefined || isSameName(name, said) ? said : name;
+    const layers = homeOfLayer(id, this.#searchedComp(call))?.layers ?? [];
+    const name = kind === "comp" ? App.project.comps.get(id)?.comp.name : layerIn(layers, id)?.name;
+    return name === undefined || isSameName(name, nameOrNumber) ? nameOrNumber : name;
   }
 
-  /** Collects the ids for a text with these names; null if the text would then have one name for two layers. */
-  #collect(names: readonly Said[]): { layers: Ids; comps: Ids; deleted: Ids } | null {
+  /**
+   * Returns the ids that must be stored if the text contains these names. Returns null if the text would then use one
+   * name for two different layers.
+   */
+  #collect(names: readonly NameOrNumber[]): { layers: Ids; comps: Ids; deleted: Ids } | null {
     const found = { layers: {} as Ids, comps: {} as Ids, deleted: {} as Ids };
-    const compNames = new Map(this.#calls.map(({ what, said }, i) => [what === "comp" && said, names[i]]));
+    const compNames = new Map(
+      this.#calls.map(({ kind, nameOrNumber }, i) => [kind === "comp" && nameOrNumber, names[i]]),
+    );
     for (const [i, call] of this.#calls.entries()) {
-      const { id, deleted } = this.#meant[i]!;
+      const { id, deleted } = this.#references[i]!;
       if (id === undefined) continue;
-      const ids = call.what === "comp" ? found.comps : found.layers;
+      const ids = call.kind === "comp" ? found.comps : found.layers;
       const inComp = call.inComp === undefined ? undefined : String(compNames.get(call.inComp));
-      const key = callText(call.what, names[i], inComp);
+      const key = callText(call.kind, names[i], inComp);
       if ((ids[key] ?? id) !== id) return null;
       ids[key] = id;
       if (deleted) found.deleted[key] = deleted;
@@ -117,11 +134,11 @@ class Meaning {
     return found;
   }
 
-  #textWith(names: readonly Said[]): string {
+  #textWith(names: readonly NameOrNumber[]): string {
     let text = this.expression.text ?? "";
-    for (const [i, { said, start, end }] of [...this.#calls.entries()].reverse()) {
-      if (names[i] !== said)
-        text = text.slice(0, start) + written(names[i], text.slice(start, end)) + text.slice(end);
+    for (const [i, { nameOrNumber, start, end }] of [...this.#calls.entries()].reverse()) {
+      if (names[i] !== nameOrNumber)
+        text = text.slice(0, start) + writeArgument(names[i], text.slice(start, end)) + text.slice(end);
     }
     return text;
   }
@@ -129,11 +146,12 @@ class Meaning {
   /** Stores the ids with the expression, and adapts its text to new names and numbers. */
   store(): void {
     const { expression } = this;
-    const said = this.#calls.map((call) => call.said);
-    const names = this.#calls.map((call, i) => this.#presentName(call, this.#meant[i]!.id));
-    const followed = this.#collect(names);
-    const found = followed ?? this.#collect(said)!;
-    if (followed && names.some((name, i) => name !== said[i])) expression.text = this.#textWith(names);
+    const oldNames = this.#calls.map((call) => call.nameOrNumber);
+    const names = this.#calls.map((call, i) => this.#presentName(call, this.#references[i]!.id));
+    const idsForNewNames = this.#collect(names);
+    const found = idsForNewNames ?? this.#collect(oldNames)!;
+    if (idsForNewNames && names.some((name, i) => name !== oldNames[i]))
+      expression.text = this.#textWith(names);
     for (const field of ["layers", "comps", "deleted"] as const) {
       if (!Object.keys(found[field]).length) delete expression[field];
       else if (!isSame(expression[field], found[field])) expression[field] = found[field];
@@ -146,10 +164,10 @@ class Meaning {
    */
   isClear(): boolean {
     return this.#calls.every((call, i) => {
-      const { what, said } = call;
-      const { id } = this.#meant[i]!;
-      if (what === "comp") return id === compCalled(String(said))?.comp.id;
-      const byText = layerSaid(call, this.#homeOf(call)?.layers ?? []);
+      const { kind, nameOrNumber } = call;
+      const { id } = this.#references[i]!;
+      if (kind === "comp") return id === compByName(String(nameOrNumber))?.comp.id;
+      const byText = layerInCall(call, this.#searchedComp(call)?.layers ?? []);
       return id === byText?.id && !byText?.pieceOf;
     });
   }
@@ -159,8 +177,8 @@ const namesSomething = ({ text, layers, comps }: LayerExpression): boolean =>
   Boolean(layers || comps || (text && namingCalls(text).length));
 
 /**
- * Stores the ids that all expressions of the project mean, and adapts their texts to new names and numbers. `before`
- * contains the layers before the edit. Without it, nothing replaces deleted layers.
+ * Stores the ids of the layers and compositions to which the project's expressions refer, and adapts the texts to new
+ * names and numbers. `before` contains the layers before the edit. Without it, nothing replaces deleted layers.
  */
 export function storeMeanings(before?: LayersBefore): void {
   const successors = before && new Successors(before);
@@ -172,7 +190,8 @@ export function storeMeanings(before?: LayersBefore): void {
         if (namesSomething(expression)) meanings.push(new Meaning(expression, home, successorOf));
     }
   }
-  // A layer that something follows already doesn't replace others. So all are found before the first one is stored.
+  // A layer to which an expression already refers can't replace a deleted one. So all replacements are found, by the
+  // constructor of `Meaning`, before the first one is stored.
   for (const meaning of meanings) meaning.store();
 }
 
@@ -181,7 +200,10 @@ export function isClear(expression: LayerExpression, home: CompData): boolean {
   return !namesSomething(expression) || new Meaning(expression, home).isClear();
 }
 
-/** Forgets deleted layers. Called when the user has entered a text: its names then mean the present layers. */
+/**
+ * Removes the ids of deleted layers. Called when the user has entered the text of the expression, because the names in
+ * it then refer to present layers.
+ */
 export function forgetDeleted(expression: LayerExpression): void {
   delete expression.deleted;
   const kept = Object.entries(expression.layers ?? {}).filter(([, id]) => App.findLayer(id));

@@ -1,15 +1,15 @@
 import { type Token, tokenizer, tokTypes } from "acorn";
 
-/** What a script says to name a layer or composition. Undefined stands for the first amplitude layer. */
-export type Said = string | number | undefined;
+/** The argument with which a script names a layer or composition. Undefined stands for the first amplitude layer. */
+export type NameOrNumber = string | number | undefined;
 
 /**
  * A call in the text of an expression that names a layer or a composition: `thisComp.layer("Đầu")`, `amplitude()` or
  * `comp("Cảnh 2")`.
  */
 export interface NamingCall {
-  what: "layer" | "amplitude" | "comp";
-  said: Said;
+  kind: "layer" | "amplitude" | "comp";
+  nameOrNumber: NameOrNumber;
   /** Name of the composition that contains the layer. Undefined if it is the expression's own composition. */
   inComp: string | undefined;
   /** Where the name or number is in the text. */
@@ -18,15 +18,15 @@ export interface NamingCall {
 }
 
 /** Returns the text under which the id of the named layer or composition is stored with the expression. */
-export const callText = (what: NamingCall["what"], said: Said, inComp?: string): string => {
-  const argument = typeof said === "string" ? `"${said}"` : (said ?? "");
-  return inComp === undefined ? `${what}(${argument})` : `comp("${inComp}").${what}(${argument})`;
+export const callText = (kind: NamingCall["kind"], nameOrNumber: NameOrNumber, inComp?: string): string => {
+  const argument = typeof nameOrNumber === "string" ? `"${nameOrNumber}"` : (nameOrNumber ?? "");
+  return inComp === undefined ? `${kind}(${argument})` : `comp("${inComp}").${kind}(${argument})`;
 };
 
 /** Whether a text that `callText` has returned contains the number of a layer. */
 export const hasNumber = (call: string): boolean => /\(\d[^"()]*\)$/.test(call);
 
-/** Longer expressions only come from damaged files. They aren't run either. */
+/** Longer expressions only come from damaged files, and are ignored. */
 const MAX_CHARS = 100_000;
 
 const isName = (token: Token | undefined, ...names: string[]): boolean =>
@@ -56,26 +56,27 @@ function callAt(tokens: readonly Token[], i: number): NamingCall | null {
   const isMember = tokens[i - 1]?.type === tokTypes.dot;
   if (!(isMember ? isName(tokens[i], "layer") : isName(tokens[i], "amplitude", "comp"))) return null;
   const [open, argument, close] = tokens.slice(i + 1, i + 4);
-  const what = (tokens[i] as Token & { value: NamingCall["what"] }).value;
+  const kind = (tokens[i] as Token & { value: NamingCall["kind"] }).value;
   const inComp = isMember ? compBefore(tokens, i) : undefined;
   if (open?.type !== tokTypes.parenL || !argument || inComp === null) return null;
   const { start, end } = argument;
-  if (what === "amplitude" && argument.type === tokTypes.parenR)
-    return { what, said: undefined, inComp, start, end: start };
-  const isSaid = argument.type === tokTypes.string || (argument.type === tokTypes.num && what !== "comp");
-  if (!isSaid || close?.type !== tokTypes.parenR) return null;
-  return { what, said: (argument as Token & { value: string | number }).value, inComp, start, end };
+  if (kind === "amplitude" && argument.type === tokTypes.parenR)
+    return { kind, nameOrNumber: undefined, inComp, start, end: start };
+  const isNameOrNumber =
+    argument.type === tokTypes.string || (argument.type === tokTypes.num && kind !== "comp");
+  if (!isNameOrNumber || close?.type !== tokTypes.parenR) return null;
+  return { kind, nameOrNumber: (argument as Token & { value: string | number }).value, inComp, start, end };
 }
 
-const known = new Map<string, readonly NamingCall[]>();
+const cachedCalls = new Map<string, readonly NamingCall[]>();
 
 /** Finds the calls in the text of an expression that name a layer or composition literally. */
 export function namingCalls(text: string): readonly NamingCall[] {
-  let calls = known.get(text);
+  let calls = cachedCalls.get(text);
   if (!calls) {
     const tokens = tokensOf(text);
     calls = tokens.map((_, i) => callAt(tokens, i)).filter((call) => call !== null);
-    known.set(text, calls);
+    cachedCalls.set(text, calls);
   }
   return calls;
 }

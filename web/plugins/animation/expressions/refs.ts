@@ -18,8 +18,8 @@ function replaced(ids: unknown, ref: (id: string, call: string) => string | null
 function visit({ expr }: Layer, ref: RefVisitor): void {
   for (const expression of Object.values(util.isRecord(expr) ? (expr as NonNullable<typeof expr>) : {})) {
     if (!util.isRecord(expression)) continue;
-    // If the layer isn't available any more, a name may lead to another one, for example in another project. A number
-    // must not, so its id is replaced by an empty one.
+    // If the layer is no longer available, for example in another project, its name may refer to another layer. A
+    // number must not, so its id is replaced by an empty one.
     const layers = replaced(
       expression.layers,
       (id, call) => (id && ref("layer", id, "namesake")) ?? (hasNumber(call) ? "" : null),
@@ -36,8 +36,9 @@ function visit({ expr }: Layer, ref: RefVisitor): void {
 refs.add({ id: "expressions", visit });
 
 /**
- * The ids are stored at the end of each edit, whoever wrote the text. `finish` runs before an edit begins, so that
- * texts of older files get their ids before the edit changes names and numbers.
+ * Expressions store the ids of the layers and compositions that they name. The ids are updated at the end of each edit,
+ * because not only the user can change the texts. `finish` runs before an edit begins, so that texts of older files get
+ * their ids before the edit changes names and numbers.
  */
 commitWorks.add({
   id: "expressions",

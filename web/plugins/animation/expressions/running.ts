@@ -25,7 +25,7 @@ interface Evaluation {
    * True if the result must not be cached, because the expression belongs to a circle of expressions that read each
    * other.
    */
-  tied: boolean;
+  isInCircle: boolean;
 }
 
 /** The expressions that are being evaluated. The innermost is the last. */
@@ -42,14 +42,14 @@ export const runningCount = (): number => running.length;
 
 /**
  * Returns whether the expression of this property is still being evaluated. Reading the property would then be a
- * circular reference. In this case, the expressions that have started since are marked as `tied`, which means that
- * their results must not be cached.
+ * circular reference. In this case, `isInCircle` is set for the expressions that have started since, so that their
+ * results aren't cached.
  */
 export function isRunning(layerId: string, prop: string): boolean {
   const key = keyOf(layerId, prop);
   const index = running.findIndex((one) => one.key === key);
   if (index < 0) return false;
-  for (const inner of running.slice(index + 1)) inner.tied = true;
+  for (const inner of running.slice(index + 1)) inner.isInCircle = true;
   return true;
 }
 
@@ -70,11 +70,11 @@ export function evaluateOnce(key: string, moment: string, evaluate: () => Result
     addNeedsToCaller(cached.needs);
     return cached.result;
   }
-  const self: Evaluation = { key, needs: new Set([key]), tied: false };
+  const self: Evaluation = { key, needs: new Set([key]), isInCircle: false };
   running.push(self);
   try {
     const result = evaluate();
-    if (running.length > 1 && !self.tied) cachedResults.set(cacheKey, { result, needs: self.needs });
+    if (running.length > 1 && !self.isInCircle) cachedResults.set(cacheKey, { result, needs: self.needs });
     return result;
   } finally {
     running.pop();

@@ -11,7 +11,7 @@ import type { NamingCall } from "./naming-calls";
 export type LayersBefore = ReadonlyMap<string, { layer: Layer; name: string }>;
 
 export function noteLayers(): LayersBefore {
-  const layers = [...App.project.comps.values()].flatMap((home) => home.layers);
+  const layers = [...App.project.comps.values()].flatMap((searchedLayers) => searchedLayers.layers);
   return new Map(layers.map((layer) => [layer.id, { layer, name: layer.name }]));
 }
 
@@ -20,11 +20,11 @@ const carriersOf = (layer: Layer): Layer[] => Renderer.carriersOf(layer, layer.s
 const numberOf = ({ id }: Layer): number => Project.idNum(id);
 
 /**
- * Users draw a better head, or record a voice again, and delete the old one before or afterwards. Finds the new layer,
- * so that the expressions that have followed the old one follow the new one.
+ * Users replace layers: they draw a better head, or record a voice again, and delete the old layer before or
+ * afterwards. Finds the new layer, so that expressions that used the old layer use the new one.
  */
 export class Successors {
-  /** The ids of the layers that need another one, by its id. */
+  /** For the id of each layer: the ids of the layers that need this layer. */
   #users: Map<string, Set<string>> | undefined;
 
   constructor(private readonly before: LayersBefore) {}
@@ -41,51 +41,59 @@ export class Successors {
   }
 
   /**
-   * Whether the layer may replace the deleted layer `id` for the `follower`. Either the follower hangs on it, or all that
-   * it follows, and all that follows it, hangs on the same layer as the follower or the deleted one, such as the trunk of
-   * their figure. So a new layer that isn't tied to anything yet may replace every other, but the head of another figure
-   * may not.
+   * Whether the layer may replace the deleted layer `id` in an expression of the layer `follower`. It may if it moves
+   * the follower. Otherwise, everything that it needs, and everything that needs it, must be attached to the parent of
+   * the follower or of the deleted layer, such as the trunk of their figure. So a new layer that isn't connected to
+   * anything yet may replace every other layer, but the head of another figure may not.
    */
-  #isFree(layer: Layer, follower: Layer, id: string): boolean {
+  #mayReplace(layer: Layer, follower: Layer, id: string): boolean {
     return Renderer.within({ cur: Project.getCompData(Project.compIdOf(follower.id)) }, () => {
       const carriers = carriersOf(follower);
       const deleted = this.before.get(id)?.layer;
-      const trunks = [carriers[0], deleted && carriersOf(deleted)[0]].filter((one) => one !== undefined);
-      const isOfFigure = (tied: Layer | null) =>
-        tied && [tied, ...carriersOf(tied)].some((one) => trunks.some((trunk) => isPiece(one, trunk)));
-      const tied = [...neededBy(layer), ...this.#usersOf(layer.id)];
-      return carriers.includes(layer) || tied.every((one) => isOfFigure(App.findLayer(one)));
+      const parents = [carriers[0], deleted && carriersOf(deleted)[0]].filter((one) => one !== undefined);
+      const isAttachedToParent = (connected: Layer | null) =>
+        connected &&
+        [connected, ...carriersOf(connected)].some((one) => parents.some((parent) => isPiece(one, parent)));
+      const connected = [...neededBy(layer), ...this.#usersOf(layer.id)];
+      return carriers.includes(layer) || connected.every((one) => isAttachedToParent(App.findLayer(one)));
     });
   }
 
   /**
-   * Whether the layer became available in this edit: it was added or has got the name that is searched, or the older layer
-   * `id` was deleted. So nothing changes in a finished project while the user works on something else.
+   * Whether the current edit has made the layer a possible replacement: the edit has added it, has given it the name
+   * that is searched, or has deleted the older layer `id`. So nothing changes in a finished project while the user
+   * works on something else.
    */
-  #isNew(layer: Layer, id: string, wanted: string | undefined): boolean {
+  #isNewlyAvailable(layer: Layer, id: string, wanted: string | undefined): boolean {
     const known = this.before.get(layer.id);
     const isNewer = this.before.has(id) && numberOf(layer) > Project.idNum(id);
     return !known || isNewer || (wanted !== undefined && known.name !== layer.name);
   }
 
   /**
-   * Returns the layer that replaces the deleted layer `id` for an expression of the `follower`: the newest free one with
-   * the same name. `call` has named the deleted one among the layers `home`.
+   * Returns the layer that replaces the deleted layer `id` in an expression of the layer `follower`: the newest
+   * suitable layer with the same name. The deleted layer was named by a call in the expression, and found among
+   * `searchedLayers`.
    */
-  find(follower: Layer, id: string, { what, said }: NamingCall, home: readonly Layer[]): Layer | undefined {
-    // The next layer gets the number of a deleted one, but the user hasn't meant it. So the old name is searched
-    // instead.
-    const name = typeof said === "number" ? this.before.get(id)?.name : said;
-    if (name === undefined && said !== undefined) return undefined;
-    const isMeant = (layer: Layer) =>
-      (what !== "amplitude" || App.Amplitude?.isAmplitude(layer)) &&
+  find(
+    follower: Layer,
+    id: string,
+    { kind, nameOrNumber }: NamingCall,
+    searchedLayers: readonly Layer[],
+  ): Layer | undefined {
+    // If the expression contains the number of the deleted layer, another layer has this number now. So the name of the
+    // deleted layer is searched instead.
+    const name = typeof nameOrNumber === "number" ? this.before.get(id)?.name : nameOrNumber;
+    if (name === undefined && nameOrNumber !== undefined) return undefined;
+    const isSought = (layer: Layer) =>
+      (kind !== "amplitude" || App.Amplitude?.isAmplitude(layer)) &&
       (name === undefined || isSameName(layer.name, name));
     // A sound that is called by its name may be in another composition.
     const sounds = () => App.Amplitude?.list(true).map(({ layer }) => layer) ?? [];
-    const layers = what === "amplitude" && name !== undefined ? sounds() : home;
+    const layers = kind === "amplitude" && name !== undefined ? sounds() : searchedLayers;
     return layers
-      .filter((layer) => isMeant(layer) && this.#isNew(layer, id, name))
+      .filter((layer) => isSought(layer) && this.#isNewlyAvailable(layer, id, name))
       .sort((a, b) => numberOf(b) - numberOf(a))
-      .find((layer) => this.#isFree(layer, follower, id));
+      .find((layer) => this.#mayReplace(layer, follower, id));
   }
 }

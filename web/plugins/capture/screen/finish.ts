@@ -3,7 +3,7 @@ import { reasonOf } from "../../../core/reasons";
 import type { MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { indexed } from "../../../exporters/recorder/indexed";
-import { type Here, here } from "../../../model/moment";
+import { currentDestination, type Destination } from "../../../model/moment";
 import { additionLabel } from "../../../model/project/add-media";
 import { Project } from "../../../model/project/api";
 import { exportsEnded, isExporting } from "../../../shell/export/running";
@@ -20,7 +20,7 @@ import {
   type SaveResult,
   type TranscodeResult,
 } from "../screen-api";
-import { addedLaterNote, currentDestination } from "./asked";
+import { addedLaterNote, destinationUnlessExporting } from "./asked";
 import { takeRecording } from "./recording";
 import { askForOtherFolder, COPIES_FOR_SAVING, hasRoomFor, isFull } from "./room";
 import { endCapture } from "./turn";
@@ -70,7 +70,7 @@ function placeOf({ via, path }: SaveResult): string {
 }
 
 /** Makes the composition long enough for a recording that ends at `end`. This is an undo step of its own. */
-function lengthenComposition({ compId, edit }: Here, end: number): void {
+function lengthenComposition({ compId, edit }: Destination, end: number): void {
   if (!Number.isFinite(end) || end <= Project.getCompData(compId)!.comp.duration) return;
   edit("Kéo dài bố cục sau bản quay", () => Project.setComp({ duration: Math.ceil(end) }));
 }
@@ -79,12 +79,16 @@ function lengthenComposition({ compId, edit }: Here, end: number): void {
  * Adds a layer where the user has requested it. A running export must not show the layer. So the layer is added after
  * the export, at the playhead.
  */
-async function addToTimeline(item: MediaItem, destination: Here | undefined, time?: number): Promise<void> {
+async function addToTimeline(
+  item: MediaItem,
+  destination: Destination | undefined,
+  time?: number,
+): Promise<void> {
   const isLate = isExporting();
   await exportsEnded();
   // Meanwhile, the user may have removed the medium or opened another project.
   if (Media.get(item.id) !== item) return;
-  const place = (!isLate && destination) || here();
+  const place = (!isLate && destination) || currentDestination();
   const layer = place.edit(additionLabel([item]), () => Project.addMedia(item, time ?? place.time));
   if (layer && item.kind !== "image")
     lengthenComposition(place, layer.start + (layer.dur || item.duration || 0));
@@ -232,7 +236,7 @@ export const finishing = {
 
   async importClip(blob, name, { timeline = false, time, type, destination } = {}) {
     // The user may have opened another project during the recording.
-    const place = destination?.exists() ? destination : currentDestination();
+    const place = destination?.exists() ? destination : destinationUnlessExporting();
     const file = new File([blob], name, { type: blob.type || type || "" });
     const [item] = (await Media.importFiles([file])) as MediaItem[];
     if (!item) throw new Error(`Không nhập được ${name}`);

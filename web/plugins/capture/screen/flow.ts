@@ -3,7 +3,7 @@ import { App } from "../../../core/app";
 import { stored } from "../../../core/stored";
 import { UI } from "../../../ui/api";
 import { type FrameSource, type RecordApi, Recorder, type RecordOptions } from "../screen-api";
-import { addedLaterNote, currentDestination } from "./asked";
+import { addedLaterNote, destinationUnlessExporting } from "./asked";
 import { tellInBar } from "./bar";
 import { frameCopy } from "./region";
 import { microphoneFault } from "./support";
@@ -204,7 +204,7 @@ export const flow = {
   },
 
   async grabFrame(source, region, { timeline }) {
-    const destination = currentDestination();
+    const destination = destinationUnlessExporting();
     const blob = await Recorder.canvasToPng(Recorder.cropCanvas(source, region));
     const name = Recorder.fileName("ChupManHinh", "png");
     const item = await Recorder.importClip(blob, name, { timeline, destination, type: "image/png" });

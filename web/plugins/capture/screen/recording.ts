@@ -8,7 +8,7 @@ import {
   type RecordApi,
   Recorder,
 } from "../screen-api";
-import { currentDestination } from "./asked";
+import { destinationUnlessExporting } from "./asked";
 import { hideBar, refreshBar, showBar, tellInBar } from "./bar";
 import { cropTrack } from "./cropped-track";
 import { PieceKeeper } from "./pieces";
@@ -200,7 +200,7 @@ export const recording = {
         opts,
         start,
         chunks,
-        destination: currentDestination(),
+        destination: destinationUnlessExporting(),
       },
       drop: () => keeper.drop(),
       unwatch: watchDiskSpace(() => chunks.reduce((sum, { size }) => sum + size, 0), full),

@@ -5,7 +5,7 @@ import { util } from "../../../core/util";
 import { type IncomingMedium, Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { moveKeys, withTimesBefore } from "../../../model/anim/moving";
-import { here } from "../../../model/moment";
+import { currentDestination } from "../../../model/moment";
 import { Project, type SavedComp } from "../../../model/project/api";
 import { extendLastPictures } from "../../../model/project/figure-span";
 import { ceilToFrame } from "../../../model/project/timing";
@@ -133,7 +133,7 @@ function insertComp(item: LibraryItem, media: Map<string, string>, point?: Pair)
 }
 
 async function insertCharacter(item: LibraryItem, point: DropPlace["point"]): Promise<Layer | null> {
-  const destination = here();
+  const destination = currentDestination();
   const media = await addMediaToProject(item);
   // The user may have opened another project while the media were being added.
   if (!destination.exists()) return null;

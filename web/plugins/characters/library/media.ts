@@ -9,7 +9,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { ENDLESS_PICTURE, isEndlessPicture } from "../../../engine/svg/check";
 import { limited } from "../../../engine/time-limit";
 import type { MediaKind } from "../../../model/media-item";
-import { type Here, here } from "../../../model/moment";
+import { currentDestination, type Destination } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
 import type { DropPlace } from "../../../panels/api";
 import { UI } from "../../../ui/api";
@@ -74,7 +74,7 @@ async function addToProject(item: LibraryItem): Promise<MediaItem | null> {
  * If it was dropped on the viewer's picture, `point` is the position. Otherwise, the layer begins at the `destination`:
  * where the playhead was when the user inserted the medium.
  */
-function insertLayer(medium: MediaItem, { point, place }: DropPlace, destination: Here): Layer | null {
+function insertLayer(medium: MediaItem, { point, place }: DropPlace, destination: Destination): Layer | null {
   if (place) return place([medium])[0] ?? null;
   return destination.edit(`Thêm ${medium.name}`, () => {
     // The first layer of a composition fills it, because the composition takes on the layer's size.
@@ -86,7 +86,7 @@ function insertLayer(medium: MediaItem, { point, place }: DropPlace, destination
 }
 
 export async function insertMedia(item: LibraryItem, where: DropPlace): Promise<Layer | null> {
-  const destination = here();
+  const destination = currentDestination();
   const medium = await CharLib.importToProject(item);
   if (!medium) {
     UI.toast(`Không chèn được media “${item.name}”`, "error");

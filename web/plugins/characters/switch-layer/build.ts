@@ -6,7 +6,7 @@ import type { Layer, Matrix, MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
-import { here, placeMoment } from "../../../model/moment";
+import { currentDestination, placeMoment } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
 import { mainLayerOf, replaceLayers } from "../../../model/project/carriers";
 import { placeAt } from "../../../model/project/hanging";
@@ -33,7 +33,7 @@ const PICTURE_FILE = /\.(png|jpe?g|webp|gif|bmp)$/i;
  *
  * A layer is only replaced if its image comes from a PSD document, or if a parent or bone moves the layer.
  */
-function shownAlready(data: SwitchData): Layer[] {
+function layersToReplace(data: SwitchData): Layer[] {
   const media = new Set(data.items.map(({ mediaId }) => mediaId));
   const { time } = App.state;
   return App.project.layers
@@ -67,7 +67,7 @@ function replace(layer: Layer, shown: readonly Layer[]): void {
 }
 
 function addSwitch(data: SwitchData, pos: [number, number], options: SwitchOptions) {
-  const shown = shownAlready(data);
+  const shown = layersToReplace(data);
   const from = shown.length ? Math.min(...shown.map((one) => one.start)) : undefined;
   const above = shown.length ? App.project.layers.indexOf(shown[0]!) : undefined;
   const { name = "Đổi hình", start = from, dur, index = above } = options;
@@ -82,13 +82,13 @@ function addSwitch(data: SwitchData, pos: [number, number], options: SwitchOptio
 function framesOfPsd(items: readonly MediaItem[]): SwitchFrame[] {
   const { width, height } = App.project.comp;
   const { psdW = 0, psdH = 0 } = items[0]!.psd ?? {};
-  const [ox, oy] = [(width - psdW) / 2, (height - psdH) / 2];
+  const [offsetX, offsetY] = [(width - psdW) / 2, (height - psdH) / 2];
   const order = ({ psd }: MediaItem) => psd?.order ?? 0;
   return items
     .toSorted((a, b) => order(a) - order(b))
     .map((media) => {
       const { left = 0, top = 0, layerName = "" } = media.psd ?? {};
-      const place = { x: ox + left, y: oy + top, w: media.width, h: media.height };
+      const place = { x: offsetX + left, y: offsetY + top, w: media.width, h: media.height };
       return { media, name: pictureName(layerName), ...place };
     });
 }
@@ -151,7 +151,7 @@ export const building = {
     }
     const [folder, inside] = (chosen[0]!.webkitRelativePath ?? "").split("/");
     const name = folder && inside ? `Đổi hình: ${folder}` : "Đổi hình";
-    const destination = here();
+    const destination = currentDestination();
     const items = await Media.importFiles(chosen);
     const media = items.filter((item): item is MediaItem => item.kind !== "comp");
     return destination.edit(UNDO_LABEL, () => Switch.fromMediaItems(media, { name, ...options }));

@@ -38,11 +38,11 @@ const areSame = (one: readonly Picture[], other: readonly Picture[]): boolean =>
   one.every(({ id, name }, i) => id === other[i]!.id && name === other[i]!.name);
 
 /** Adapts the keyframes after pictures were added, deleted, moved or renamed. */
-function keepPictures(layer: Layer, kids: readonly Layer[]): void {
+function adaptKeyframes(layer: Layer, kids: readonly Layer[]): void {
   const data = switchData(layer);
   const before = data.items.map((item) => ({ id: "layerId" in item ? item.layerId : "", name: item.name }));
   const known = data.knownPictures ?? before;
-  // Without an old list that names layers, nobody can tell what has changed.
+  // If the old list contains no layer ids, it can't be determined what has changed.
   if (areSame(before, kids) || !known.length || !before.every(({ id }) => id)) return;
   const withoutKeys: Choice = { v: data.index, deletedPicture: data.deletedPicture };
   const choices = [...(layer.keys[Switch.PROP] ?? []), withoutKeys];
@@ -72,7 +72,7 @@ function updateItems(layer: Layer): boolean {
 
 export const copying = {
   syncItems(layer) {
-    if (Switch.inner(layer)) keepPictures(layer, Switch.kids(layer));
+    if (Switch.inner(layer)) adaptKeyframes(layer, Switch.kids(layer));
     return updateItems(layer);
   },
 } satisfies Partial<SwitchApi>;

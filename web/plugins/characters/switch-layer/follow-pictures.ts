@@ -17,7 +17,10 @@ const byAge = (one: Picture, other: Picture): number => Project.idNum(one.id) - 
 
 /** Follows the pictures of a switch layer through an edit. All lists are sorted from bottom to top. */
 class Following {
-  /** Deleted pictures are included. They stay above the one that was below them. */
+  /**
+   * The pictures that keyframes may select. Deleted pictures stay in this list, right above the picture that was below
+   * them.
+   */
   #known: KnownPicture[];
 
   constructor(
@@ -31,49 +34,57 @@ class Following {
   #isThere = ({ id }: Picture): boolean => has(this.now, id);
   #isKnown = ({ id }: Picture): boolean => has(this.#known, id);
 
-  /** Returns the index of the picture that is shown where the known one is selected: this one, or the one before. */
-  #shownFor(one: KnownPicture, pictures: Pictures): number {
+  /**
+   * Returns the index in `pictures` of the picture that is shown where a keyframe selects `one`. If `one` was deleted,
+   * this is its replacement, or else the nearest picture below it.
+   */
+  #indexShownFor(one: KnownPicture, pictures: Pictures): number {
     const upToThis = this.#known.slice(0, this.#known.indexOf(one) + 1);
     const ids = upToThis.reverse().flatMap(({ id, replacedBy }) => [id, replacedBy]);
     const shown = ids.find((id) => has(pictures, id));
     return Math.max(0, indexIn(pictures, shown));
   }
 
-  /** Adds a picture to the known ones, right below the one that lies above it. */
-  #know(picture: Picture): KnownPicture {
+  /** Adds a picture to `#known`, right below the known picture that lies above it. */
+  #addToKnown(picture: Picture): KnownPicture {
     const above = this.before.slice(indexIn(this.before, picture.id)).find(this.#isKnown);
     const known = { ...picture };
     this.#known.splice(above ? indexIn(this.#known, above.id) : this.#known.length, 0, known);
     return known;
   }
 
-  /** Returns the picture that the choice means. */
-  meantBy({ v, deletedPicture }: Choice): KnownPicture | undefined {
+  /**
+   * Returns the picture that a keyframe selects. It may be a deleted picture, in place of which another one is shown.
+   */
+  selectedBy({ v, deletedPicture }: Choice): KnownPicture | undefined {
     const last = Math.max(0, this.before.length - 1);
     const picture = this.before[util.clamp(Math.round(Number(v) || 0), 0, last)];
     const deleted = this.#known.find(({ id }) => id === deletedPicture);
     // If the index has changed, the user has selected another picture since.
-    const isSame = deleted && this.#shownFor(deleted, this.before) === v;
-    // If the replacement of a deleted picture is deleted too, the choice means the replacement from now on.
+    const isSame = deleted && this.#indexShownFor(deleted, this.before) === v;
+    // If the replacement of a deleted picture is deleted too, the keyframe refers to the replacement from now on.
     const isReplacementLost = picture && picture.id === deleted?.replacedBy && !this.#isThere(picture);
     if (isSame && !isReplacementLost) return deleted;
-    return picture && (this.#known.find(({ id }) => id === picture.id) ?? this.#know(picture));
+    return picture && (this.#known.find(({ id }) => id === picture.id) ?? this.#addToKnown(picture));
   }
 
-  /** If the user has changed the order of known pictures, each choice selects the one that has come to its place. */
+  /**
+   * If the user has changed the order of the pictures, each keyframe selects the picture that is now at the same
+   * position.
+   */
   #reorder(): void {
     const places = this.#known.filter((one) => this.#isThere(one) && has(this.before, one.id));
     const pictures = this.now.filter(({ id }) => has(places, id));
-    const moved = new Map(places.map(({ id }, i) => [id, pictures[i]!]));
+    const pictureAtPlace = new Map(places.map(({ id }, i) => [id, pictures[i]!]));
     for (const one of this.#known) {
-      Object.assign(one, moved.get(one.id));
-      const replacement = moved.get(one.replacedBy ?? "");
+      Object.assign(one, pictureAtPlace.get(one.id));
+      const replacement = pictureAtPlace.get(one.replacedBy ?? "");
       if (replacement) one.replacedBy = replacement.id;
       if (this.#isThere(one)) delete one.replacedBy;
     }
   }
 
-  /** Sorts the known pictures: one that was deleted may have returned to another place. */
+  /** Sorts `#known` like the present pictures, because a deleted picture may have returned at another position. */
   #sort(): void {
     const old = this.#known;
     this.#known = old.filter(this.#isThere).sort((a, b) => indexIn(this.now, a.id) - indexIn(this.now, b.id));
@@ -81,20 +92,20 @@ class Following {
       if (!this.#isThere(one)) this.#known.splice(this.#known.indexOf(old[i - 1]!) + 1, 0, one);
   }
 
-  /** Returns the nearest known picture above the given one that still exists. */
+  /** Returns the id of the nearest known picture above the given one that still exists. */
   #above(id: string, pictures: Pictures): string | undefined {
     const above = pictures.slice(indexIn(pictures, id) + 1);
     return above.find((one) => this.#isKnown(one) && this.#isThere(one))?.id;
   }
 
   /** Whether the edit has added the picture, or moved it past a known one. */
-  #isPut({ id }: Picture): boolean {
+  #isAddedOrMoved({ id }: Picture): boolean {
     const others = this.now.filter((one) => has(this.before, one.id));
     return !has(this.before, id) || this.#above(id, this.before) !== this.#above(id, others);
   }
 
   /** Returns the deleted picture that the new one replaces. */
-  #replacedBy = (picture: Picture) => this.#known.find(({ replacedBy }) => replacedBy === picture.id);
+  #pictureReplacedBy = (picture: Picture) => this.#known.find(({ replacedBy }) => replacedBy === picture.id);
 
   /** Returns the deleted pictures that nothing replaces. */
   #missing = (): KnownPicture[] =>
@@ -102,46 +113,52 @@ class Following {
 
   #takeNames(): void {
     for (const missing of this.#missing()) {
-      const added = this.now.filter((one) => !this.#isKnown(one) && !this.#replacedBy(one));
+      const added = this.now.filter((one) => !this.#isKnown(one) && !this.#pictureReplacedBy(one));
       const namesake = added.sort(byAge).find(({ name }) => name && name === missing.name);
       if (namesake) missing.replacedBy = namesake.id;
     }
   }
 
   /**
-   * Whether a new picture lies where the missing one was, and the user has put it there, or has deleted the missing one
-   * now. It must be below an older one: new pictures on top may be meant for later, unless no older one is left.
+   * Whether the new picture replaces the deleted picture `missing`. For this, it must lie where the deleted picture
+   * was, and the last edit must have put it there or have deleted the other one. New pictures above all older ones
+   * replace nothing, because they may be meant for later, unless no older picture is left.
    */
   #isInPlaceOf(missing: Picture, picture: Picture): boolean {
     const isBeside = this.#above(picture.id, this.now) === this.#above(missing.id, this.#known);
     if (this.#isKnown(picture) || !isBeside) return false;
-    const isPut = this.#isPut(picture);
-    // The user may have moved the picture past the place of another missing one.
-    const replaced = this.#replacedBy(picture);
-    if (replaced && (!isPut || replaced.name === picture.name)) return false;
+    const isAddedOrMoved = this.#isAddedOrMoved(picture);
+    // A picture that already replaces another deleted picture can replace this one only if the user has moved it, and
+    // only if it doesn't have the other picture's name.
+    const replaced = this.#pictureReplacedBy(picture);
+    if (replaced && (!isAddedOrMoved || replaced.name === picture.name)) return false;
     if (!this.now.some(this.#isKnown)) return true;
     const above = this.now.slice(indexIn(this.now, picture.id)).filter(this.#isKnown);
     const isBelowOlder = above.some((one) => byAge(one, picture) < 0);
-    return isBelowOlder && (isPut || has(this.before, missing.id));
+    return isBelowOlder && (isAddedOrMoved || has(this.before, missing.id));
   }
 
   #takePlaces(): void {
     const taken = new Set<Picture>();
     const isAnyLeft = this.now.some(this.#isKnown);
     for (const missing of this.#missing()) {
-      const put = this.now.filter((one) => !taken.has(one) && this.#isInPlaceOf(missing, one));
+      const candidates = this.now.filter((one) => !taken.has(one) && this.#isInPlaceOf(missing, one));
       const wasAt = indexIn(this.before, missing.id);
-      // If there are several, the one above the old one is meant: new layers are added above the selected one.
-      const above = put.find(({ id }) => isAnyLeft && indexIn(this.before, id) > wasAt);
-      const picture = above ?? put[0];
+      // If several pictures fit, the one above the deleted picture replaces it, because new layers are added above the
+      // selected layer.
+      const above = candidates.find(({ id }) => isAnyLeft && indexIn(this.before, id) > wasAt);
+      const picture = above ?? candidates[0];
       if (!picture) continue;
-      delete this.#replacedBy(picture)?.replacedBy;
+      delete this.#pictureReplacedBy(picture)?.replacedBy;
       missing.replacedBy = picture.id;
       taken.add(picture);
     }
   }
 
-  /** Returns the pictures that are known from now on. Deleted ones are forgotten unless they are `selected`. */
+  /**
+   * Returns the new list of known pictures. Deleted pictures stay in the list only if a keyframe selects them
+   * (`selected`).
+   */
   update(selected: readonly (KnownPicture | undefined)[]): KnownPicture[] {
     this.#known = this.#known.filter((one) => this.#isThere(one) || selected.includes(one));
     this.#reorder();
@@ -151,23 +168,25 @@ class Following {
     return this.#known;
   }
 
-  /** Makes the choice select the known picture, or what is shown instead. */
+  /** Makes the keyframe select the picture, or the one that is shown instead if the picture was deleted. */
   select(choice: Choice, picture: KnownPicture): void {
-    choice.v = this.#shownFor(picture, this.now);
+    choice.v = this.#indexShownFor(picture, this.now);
     if (this.#isThere(picture)) delete choice.deletedPicture;
     else choice.deletedPicture = picture.id;
   }
 }
 
 /**
- * Call this after pictures were added, deleted, moved or renamed. `before` and `now` contain them from bottom to top.
- * `known` is the result of the last call. At first, all pictures are known.
+ * Adapts keyframes (`choices`) after pictures of a switch layer were added, deleted, moved or renamed. `before` and
+ * `now` are the pictures before and after the edit, from bottom to top. `known` is the result of the last call. At the
+ * first call, it contains all pictures.
  *
- * - If known pictures change their order, each choice selects the one that has come to its place. New pictures aren't
- *   known until something selects them, so they can be moved without changing what is selected.
+ * - If the order of known pictures changes, each keyframe selects the picture that is now at the same position. New
+ *   pictures aren't known until a keyframe selects them, so they can be moved without changing what is selected.
  *
- * - If a picture is deleted, the one below it is selected, until the deleted one returns or a new one replaces it: one
- *   with its name, or one that the user puts to where it was, below an older one.
+ * - If a picture is deleted, its keyframes select the picture below it, until the deleted picture returns or a new one
+ *   replaces it. A new picture replaces it if it has the same name, or if the user puts it where the deleted one was,
+ *   below an older picture.
  */
 export function followPictures(
   choices: readonly Choice[],
@@ -176,7 +195,7 @@ export function followPictures(
   known: readonly KnownPicture[],
 ): KnownPicture[] {
   const following = new Following(known, before, now);
-  const selected = choices.map((choice) => following.meantBy(choice));
+  const selected = choices.map((choice) => following.selectedBy(choice));
   const all = following.update(selected);
   for (const [i, choice] of choices.entries()) if (selected[i]) following.select(choice, selected[i]);
   return all;

@@ -7,7 +7,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { withoutAutoKey } from "../../../model/anim/auto-key";
 import { History } from "../../../model/history/api";
 import { changesBelow } from "../../../model/layer";
-import { here, placeMoment } from "../../../model/moment";
+import { currentDestination, placeMoment } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
 import { hasRole, mainLayerOf, replaceLayers } from "../../../model/project/carriers";
 import { leaveCarriers } from "../../../model/project/leaving";
@@ -28,7 +28,7 @@ function canBePicture(layer: Layer): boolean {
  * Returns the selected images and drawings from bottom to top. In this order they become the pictures of the new
  * switch layer.
  */
-const sourcesNow = (): Layer[] =>
+const selectedPictures = (): Layer[] =>
   App.project.layers
     .filter((layer) => App.state.selection.includes(layer.id) && canBePicture(layer))
     .reverse();
@@ -73,7 +73,8 @@ function arrangePictures(child: CompData, { x0, y0 }: Box, t: number): void {
   }
   const rows = new Set<string | undefined>();
   for (const layer of layers) {
-    // An adjustment layer goes on covering the area of the larger composition. Otherwise it could miss a picture's edge.
+    // An adjustment layer must still cover the area of the larger composition, so that it doesn't miss the edge of a
+    // picture.
     if (changesBelow(layer)) Object.assign(layer.data, { w: comp.width, h: comp.height });
     if (!layer.pictureHelper) layer.visible = true;
     layer.start = Math.min(0, layer.start);
@@ -160,13 +161,13 @@ async function untilLoaded(sources: readonly Layer[]): Promise<void> {
 
 export const gathering = {
   async fromSelection() {
-    const startedAt = here();
-    const chosen = sourcesNow();
+    const destination = currentDestination();
+    const chosen = selectedPictures();
     if (chosen.length > 1) await untilLoaded(chosen);
     // While the pictures loaded, the user may have undone steps, deleted layers, changed the selection or opened
     // another composition.
     const ids = new Set(chosen.map(({ id }) => id));
-    const layers = startedAt.exists() ? Project.getCompData(startedAt.compId)!.layers : [];
+    const layers = destination.exists() ? Project.getCompData(destination.compId)!.layers : [];
     const sources = layers.filter(({ id }) => ids.has(id)).reverse();
     if (sources.length < 2) {
       UI.toast(
@@ -176,7 +177,7 @@ export const gathering = {
       return null;
     }
     try {
-      const layer = startedAt.edit(UNDO_LABEL, () => createSwitchLayer(sources, startedAt.time));
+      const layer = destination.edit(UNDO_LABEL, () => createSwitchLayer(sources, destination.time));
       if (layer) {
         UI.toast(
           `Đã tạo lớp đổi hình (${Switch.count(layer)} hình). Bấm ▸ trên timeline để xổ và sửa từng hình; bấm hình trong Thuộc tính để đặt keyframe.`,

@@ -18,8 +18,8 @@ const { h } = util;
 const THUMBNAIL_SIDE_PX = 56;
 
 /**
- * Draws a thumbnail of one of the pictures between which the layer can switch. Each picture is a layer (`kid`) of a
- * hidden composition (`child`).
+ * Draws a thumbnail of one of the pictures between which the layer can switch. Each picture is a layer of a hidden
+ * composition (`child`).
  */
 function paintKid(canvas: HTMLCanvasElement, layer: Layer, index: number): void {
   const child = Switch.inner(layer);

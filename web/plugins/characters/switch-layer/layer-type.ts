@@ -44,7 +44,7 @@ export function drawKid(ctx: Ctx, layer: Layer, { comp, layers }: CompData, pict
 
 /**
  * The layer can switch between several pictures, such as mouth shapes. Returns how many pixels the shown picture
- * (`kid`) reaches beyond the layer's frame. Effects that bend or cut the layer need canvases with this margin.
+ * reaches beyond the layer's frame. Effects that bend or cut the layer need canvases with this margin.
  *
  * The margin is at most half the frame's longer side, which keeps the canvases small.
  */

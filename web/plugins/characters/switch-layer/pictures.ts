@@ -69,7 +69,7 @@ export const pictures = {
   },
 
   setKeyAt(layer, t, index) {
-    // The first keyframe is made with the present pictures, so none of them counts as new.
+    // When the first keyframe is added, all present pictures count as known, so no list of them is needed.
     if (!Anim.hasKeys(layer, Switch.PROP)) delete switchData(layer).knownPictures;
     const key = Anim.setKey(layer, Switch.PROP, t, index);
     delete key.deletedPicture;

@@ -17,7 +17,7 @@ refs.add({
       if (item.mediaId) item.mediaId = ref("media", item.mediaId) ?? undefined;
       if (item.layerId) item.layerId = ref("layer", item.layerId, "anywhere") ?? undefined;
     }
-    // A picture that was cut out gets a new id when it is pasted. Keyframes that meant it recognise it by this id.
+    // A picture that the user cuts and pastes gets a new id. Keyframes that select the picture must refer to this id.
     const known = Array.isArray(data.knownPictures) ? data.knownPictures.filter(util.isRecord) : [];
     for (const picture of known) {
       picture.id = ref("layer", picture.id, "remembered") ?? "";

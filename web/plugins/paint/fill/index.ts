@@ -14,12 +14,12 @@ import { drawingAt } from "../../../tools/edited-layers";
  */
 function compositionBoxOn(layer: Layer): Box | null {
   const { width, height } = App.project.comp;
-  const from = Draw.toLocal(layer, 0, 0);
-  const to = Draw.toLocal(layer, width, height);
-  const corner = Draw.toLocal(layer, width, 0);
-  if (Math.abs(corner.x - to.x) > 0.5 || Math.abs(corner.y - from.y) > 0.5) return null;
-  const [x0, x1] = [from.x, to.x].sort((a, b) => a - b) as [number, number];
-  const [y0, y1] = [from.y, to.y].sort((a, b) => a - b) as [number, number];
+  const topLeft = Draw.toLocal(layer, 0, 0);
+  const bottomRight = Draw.toLocal(layer, width, height);
+  const topRight = Draw.toLocal(layer, width, 0);
+  if (Math.abs(topRight.x - bottomRight.x) > 0.5 || Math.abs(topRight.y - topLeft.y) > 0.5) return null;
+  const [x0, x1] = [topLeft.x, bottomRight.x].sort((a, b) => a - b) as [number, number];
+  const [y0, y1] = [topLeft.y, bottomRight.y].sort((a, b) => a - b) as [number, number];
   return { x0, y0, x1, y1 };
 }
 

@@ -58,7 +58,7 @@ export function paintableBox(layer: Layer): Box | null {
 /**
  * Copies a layer's runtime data before an edit changes them, because earlier undo steps still refer to the old data.
  */
-function ownRuntime(rt: LayerRuntime): LayerRuntime {
+function copyRuntime(rt: LayerRuntime): LayerRuntime {
   const copy = { ...rt, encoded: undefined };
   if (copy.strokeLog) copy.strokeLog = [...copy.strokeLog];
   return copy;
@@ -99,7 +99,7 @@ export function widen(edit: PaintEdit, box: Box): ((step: HistoryEntry) => Histo
   const grown = cropOf(canvas, x0, y0, x1 - x0, y1 - y0);
   copyCachedPaintBox(canvas, grown, -x0, -y0);
   layer.rt.stroke = null;
-  layer.rt = ownRuntime(layer.rt);
+  layer.rt = copyRuntime(layer.rt);
   setFrame(layer, canvas, grown, -x0, -y0);
   Object.assign(edit, { canvas: grown, ctx: penOf(grown), shift: { x: x0, y: y0 } });
   return ({ label }) => {
@@ -195,7 +195,7 @@ export class Growth {
     const grown = cropOf(this.wide, x0, y0, x1 - x0, y1 - y0);
     this.putBack(layer, null);
     const before = Project.snapshot();
-    layer.rt = ownRuntime(layer.rt);
+    layer.rt = copyRuntime(layer.rt);
     setFrame(layer, this.#old, grown, x - x0, y - y0);
     edit.shift = { x: x0, y: y0 };
     return grownStep(step.label, layer, this.#old, before);

@@ -48,7 +48,7 @@ function adjustmentsOf(layers: readonly Layer[]): Layer[] {
   return App.project.layers.filter((one) => AdjLayer?.mode(one) === "sel" && changesDrawing(one));
 }
 
-/** Whether the adjustment layer changes all of these drawings. It then goes on changing the merged one. */
+/** Whether the adjustment layer changes all of these drawings. If so, it must also change the merged drawing. */
 const isForAll = (adjustment: Layer, layers: readonly Layer[]): boolean =>
   layers.every(({ id }) => App.AdjLayer!.targets(adjustment).includes(id));
 

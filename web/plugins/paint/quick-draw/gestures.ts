@@ -24,8 +24,8 @@ export interface Sizing {
   mode: "size";
   kind: BrushKind;
   from: Point;
-  size0: number;
-  hardness0: number;
+  startSize: number;
+  startHardness: number;
   size: number;
   hardness: number;
 }
@@ -49,7 +49,7 @@ function setColour(colour: string): void {
   App.emit("color:changed", {});
 }
 
-function look(pick: Pick, { x, y, sx, sy }: { x: number; y: number; sx: number; sy: number }): void {
+function pickColourAt(pick: Pick, { x, y, sx, sy }: { x: number; y: number; sx: number; sy: number }): void {
   pick.at = { x: sx, y: sy };
   const colour = QuickDraw.sample(x, y);
   if (colour) {
@@ -66,13 +66,13 @@ function startPick(
 ): void {
   const pick: Pick = { mode: "pick", via, old: App.state.fg, colour: null, at: { x: 0, y: 0 }, touch };
   gesture = pick;
-  look(pick, press);
+  pickColourAt(pick, press);
 }
 
 function startSizing({ sx, sy }: ToolEvent, kind: BrushKind): void {
   const { size, hardness } = Brush.get(kind);
   const from = { x: sx, y: sy };
-  gesture = { mode: "size", kind, from, size0: size, hardness0: hardness, size, hardness };
+  gesture = { mode: "size", kind, from, startSize: size, startHardness: hardness, size, hardness };
   Viewer.drawOverlay();
 }
 
@@ -82,11 +82,11 @@ function startSizing({ sx, sy }: ToolEvent, kind: BrushKind): void {
  */
 function resize(sizing: Sizing, { sx, sy }: ToolEvent): void {
   const { clamp } = util;
-  const { kind, from, size0, hardness0 } = sizing;
+  const { kind, from, startSize, startHardness } = sizing;
   const dy = sy - from.y;
   const up = Math.abs(dy) <= DEAD_ZONE_PX ? 0 : dy - Math.sign(dy) * DEAD_ZONE_PX;
-  const size = clamp(Math.round(size0 + (2 * (sx - from.x)) / Viewer.effZoom()), 1, MAX_SIZE_PX[kind]);
-  const hardness = clamp(Math.round(hardness0 - 0.5 * up), 0, 100);
+  const size = clamp(Math.round(startSize + (2 * (sx - from.x)) / Viewer.effZoom()), 1, MAX_SIZE_PX[kind]);
+  const hardness = clamp(Math.round(startHardness - 0.5 * up), 0, 100);
   Object.assign(sizing, { size, hardness });
   const now = Brush.get(kind);
   if (size !== now.size) Brush.set(kind, "size", size);
@@ -133,7 +133,7 @@ export const gestures = {
   },
 
   move(event) {
-    if (gesture?.mode === "pick") look(gesture, event);
+    if (gesture?.mode === "pick") pickColourAt(gesture, event);
     else if (gesture) resize(gesture, event);
   },
 

@@ -26,7 +26,7 @@ brushAssistants.add({
     if (!QuickDraw.holdEnabled(press, kind)) return null;
     return {
       ms: QuickDraw.holdMs(),
-      slop: QuickDraw.holdSlop(press),
+      maxMove: QuickDraw.holdSlop(press),
       take() {
         QuickDraw.startHoldPick(press, kind);
         return owner;

@@ -39,8 +39,8 @@ export const refineOpts = (): Refinement => ({ min: option("selMinSize"), smooth
  */
 export function pathCenter(path: FlatPath): Point {
   const vertices = verts(path);
-  const mean = (of: (vertex: Point) => number) =>
-    vertices.reduce((sum, vertex) => sum + of(vertex), 0) / vertices.length;
+  const mean = (coordinateOf: (vertex: Point) => number) =>
+    vertices.reduce((sum, vertex) => sum + coordinateOf(vertex), 0) / vertices.length;
   return { x: mean(({ x }) => x), y: mean(({ y }) => y) };
 }
 

@@ -16,7 +16,7 @@ const FIRST_STRENGTH = 0.35;
 interface Drag {
   layer: Layer;
   edit: PaintEdit;
-  finger: SmudgeStroke;
+  stroke: SmudgeStroke;
   change: PictureChange;
   strength: number;
   last: Point;
@@ -28,7 +28,7 @@ const size = () => Math.max(4, Number(App.state.toolOpts.smudgeSize) || 28);
 const strength = () => util.clamp((Number(App.state.toolOpts.smudgeStrength) || 55) / 100, 0.05, 1);
 
 /** Ends a stroke of the smudge tool. The smudged pixels have already been drawn into the bitmap or discarded. */
-function endStroke({ layer, finger: stroke, change }: Drag): void {
+function endStroke({ layer, stroke, change }: Drag): void {
   stroke.release();
   layer.rt.stroke = null;
   // Tell the renderer that this is the last change of the stroke.
@@ -39,9 +39,9 @@ function endStroke({ layer, finger: stroke, change }: Drag): void {
 
 function finish(): void {
   if (!drag) return;
-  const { layer, edit, finger } = drag;
-  const { box } = finger.touched;
-  if (box) Draw.paint(edit, box, finger.pieces());
+  const { layer, edit, stroke } = drag;
+  const { box } = stroke.touched;
+  if (box) Draw.paint(edit, box, stroke.pieces());
   endStroke(drag);
   if (box) Draw.end(edit, "Hòa màu");
   else Draw.cancelGrow(layer);
@@ -84,21 +84,21 @@ tools.add({
     if (!edit) return;
     const { layer } = edit;
     const last = Draw.toLocal(layer, press.x, press.y);
-    const finger = new SmudgeStroke(edit.canvas, Draw.sizeFor(layer, size()) / 2, edit.room, layer.alphaLock);
-    const change = { layer, goesOn: true, take: () => finger.take() };
-    drag = { layer, edit, finger, change, strength: strength(), last };
-    layer.rt.stroke = finger;
-    finger.touch(last, drag.strength * FIRST_STRENGTH);
+    const stroke = new SmudgeStroke(edit.canvas, Draw.sizeFor(layer, size()) / 2, edit.room, layer.alphaLock);
+    const change = { layer, goesOn: true, take: () => stroke.take() };
+    drag = { layer, edit, stroke, change, strength: strength(), last };
+    layer.rt.stroke = stroke;
+    stroke.touch(last, drag.strength * FIRST_STRENGTH);
     Renderer.request(change);
   },
 
   onPointerMove({ x, y }) {
     if (!drag) return;
-    const { layer, finger, change, last } = drag;
+    const { layer, stroke, change, last } = drag;
     const to = Draw.toLocal(layer, x, y);
     Draw.tellBeyond(drag.edit, { x, y }, to);
     if (Math.hypot(to.x - last.x, to.y - last.y) < MIN_MOVE_PX) return;
-    finger.drag(last, to, drag.strength);
+    stroke.drag(last, to, drag.strength);
     drag.last = to;
     Renderer.request(change);
   },

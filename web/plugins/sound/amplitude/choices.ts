@@ -17,9 +17,9 @@ export function targetChoices({ puppet }: Layer): Choice[] {
 
 export const choosing = {
   choicesFor(layer, chosen) {
-    const home = Project.compIdOf(layer);
+    const ownCompId = Project.compIdOf(layer);
     const all = Amplitude.list(true).map(({ id, name, compId, compName }): Choice => {
-      return [id, compId === home ? name : `${name}  [${compName}]`];
+      return [id, compId === ownCompId ? name : `${name}  [${compName}]`];
     });
     const gone: Choice[] =
       chosen && !all.some(([id]) => id === chosen) ? [[chosen, "(lớp biên độ đã bị xóa)"]] : [];

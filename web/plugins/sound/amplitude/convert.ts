@@ -4,7 +4,7 @@ import { Media } from "../../../engine/media/api";
 import { MediaSound, type NoSound, type SoundLevels } from "../../../engine/sound/api";
 import { LevelGatherer } from "../../../engine/sound/levels";
 import { hasSound } from "../../../model/layer";
-import { here } from "../../../model/moment";
+import { currentDestination } from "../../../model/moment";
 import { markPieces, piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { Amplitude, type AmplitudeApi } from "../amplitude-api";
@@ -28,7 +28,7 @@ async function levelsOf(file: Blob, fps: number): Promise<SoundLevels | NoSound>
   }
 }
 
-function add(source: Layer, data: AmplitudeData): Layer {
+function addAmplitudeLayer(source: Layer, data: AmplitudeData): Layer {
   const place = App.getLayer(source.id) ? { aboveRow: source.row } : { index: 0 };
   const layer = Project.addLayer("amplitude", {
     ...place,
@@ -38,10 +38,13 @@ function add(source: Layer, data: AmplitudeData): Layer {
   return Object.assign(layer, { start: source.start, dur: source.dur, srcOffset: source.srcOffset });
 }
 
-/** If the sound was cut, the new layer has the same parts. Returns the first one. */
+/**
+ * Adds a layer that stores the loudness of `source`. If the sound was cut, adds one layer for each piece. Returns the
+ * first new layer.
+ */
 function addForAllPieces(source: Layer, data: AmplitudeData): Layer {
   const pieces = App.getLayer(source.id) ? piecesOf(source) : [source];
-  const [first, ...later] = pieces.map((piece) => add(piece, data));
+  const [first, ...later] = pieces.map((piece) => addAmplitudeLayer(piece, data));
   for (const layer of later) {
     layer.row = first!.row;
     markPieces(first!, layer);
@@ -63,10 +66,10 @@ export const converting = {
     const item = hasMeasurableSound(given) ? mediaOf(given) : undefined;
     if (!item) throw new Error("Hãy chọn lớp âm thanh hoặc video");
     if (!item.file) throw new Error("Thiếu tệp media - hãy nhập lại");
-    const asked = here();
+    const destination = currentDestination();
     const measured = await Amplitude.analyzeFile(item.file, options);
-    if (!asked.exists()) throw new Error("dự án đã được thay bằng dự án khác");
-    return asked.edit("Chuyển âm thanh thành biên độ", () => {
+    if (!destination.exists()) throw new Error("dự án đã được thay bằng dự án khác");
+    return destination.edit("Chuyển âm thanh thành biên độ", () => {
       // While the sound was measured, the layer may have been edited, and undo may have replaced it.
       const source = App.getLayer(given.id) ?? given;
       const { channel = "both", smooth = 80, gain } = options;

@@ -15,7 +15,7 @@ const { h } = util;
 const NOTE =
   "Tạo keyframe Slider (0–100) từ biên độ để sao chép sang thuộc tính khác như After Effects: bấm nút → Ctrl+C → bấm tên thuộc tính đích trong timeline → Ctrl+V.";
 
-let held: readonly LevelPoint[] = [];
+let copiedPoints: readonly LevelPoint[] = [];
 
 /**
  * Returns the layer whose "Slider" property is selected in the timeline, or null. Only layers that store the loudness
@@ -26,7 +26,7 @@ function sliderLayer(): Layer | null {
   return selectedProp?.prop === SLIDER ? App.getLayer(selectedProp.layerId) : null;
 }
 
-const selectedOne = () => App.getSelectedLayers().find(isAmplitude);
+const selectedAmplitude = () => App.getSelectedLayers().find(isAmplitude);
 
 function pointsOf(layer: Layer): LevelPoint[] {
   const keys = Anim.sorted(layer, SLIDER);
@@ -35,14 +35,14 @@ function pointsOf(layer: Layer): LevelPoint[] {
 }
 
 function copy(): void {
-  const layer = sliderLayer() ?? selectedOne();
+  const layer = sliderLayer() ?? selectedAmplitude();
   if (!layer) return;
   const points = pointsOf(layer);
   if (!points.length) {
     UI.toast("Lớp biên độ này chưa có dữ liệu", "warn");
     return;
   }
-  held = points;
+  copiedPoints = points;
   App.clipKind = "ampkeys";
   UI.toast(`Đã sao chép ${points.length} keyframe biên độ - chọn thuộc tính đích rồi Ctrl+V`);
 }
@@ -50,8 +50,8 @@ function copy(): void {
 function paste(): void {
   const { selectedProp } = App.state;
   const layer = App.getLayer(selectedProp?.layerId);
-  if (!held.length) UI.toast("Chưa sao chép keyframe biên độ", "warn");
-  else if (layer && selectedProp) pasteOnto(held, layer, selectedProp.prop);
+  if (!copiedPoints.length) UI.toast("Chưa sao chép keyframe biên độ", "warn");
+  else if (layer && selectedProp) pasteOnto(copiedPoints, layer, selectedProp.prop);
   else
     UI.toast(
       'Hãy bấm chọn thuộc tính đích (vd "Tỉ lệ") của lớp đích trong timeline (mở rộng lớp) rồi Ctrl+V',
@@ -60,7 +60,7 @@ function paste(): void {
 }
 
 function make(): void {
-  const layer = selectedOne();
+  const layer = selectedAmplitude();
   if (!layer) return;
   const keys = App.edit("Biên độ thành keyframe Slider", () => Amplitude.makeKeys(layer));
   pickKeys(keys.map(({ id }) => id));
@@ -78,7 +78,7 @@ commands.add({
   shortcut: "Ctrl+C",
   priority: 4,
   when: () => !App.state.selectedKeys.length && Boolean(sliderLayer()),
-  enabled: () => Boolean(sliderLayer() ?? selectedOne()),
+  enabled: () => Boolean(sliderLayer() ?? selectedAmplitude()),
   run: copy,
 });
 
@@ -90,8 +90,8 @@ commands.add({
   layerMenu: ["sound", 40],
   shortcut: "Ctrl+V",
   priority: 4,
-  when: () => App.clipKind === "ampkeys" && held.length > 0,
-  enabled: () => held.length > 0,
+  when: () => App.clipKind === "ampkeys" && copiedPoints.length > 0,
+  enabled: () => copiedPoints.length > 0,
   run: paste,
 });
 
@@ -102,7 +102,7 @@ commands.add({
   contexts: ["layer"],
   layerMenu: ["sound", 25],
   menu: ["layer", 64],
-  enabled: () => Boolean(selectedOne()),
+  enabled: () => Boolean(selectedAmplitude()),
   run: make,
 });
 

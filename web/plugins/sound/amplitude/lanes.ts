@@ -34,11 +34,11 @@ function secondAt({ start, dur, srcOffset = 0 }: Layer, t: number): number | nul
   return t < start - EPS || t >= start + dur ? null : t - start + srcOffset;
 }
 
-const linkOf = (layer: Layer): AmplitudeLink => linksOf(layer)[0]!;
-const drivenBy = (layer: Layer): Layer | null => App.findLayer(linkOf(layer).amp);
+const firstLinkOf = (layer: Layer): AmplitudeLink => linksOf(layer)[0]!;
+const amplitudeLayerOf = (layer: Layer): Layer | null => App.findLayer(firstLinkOf(layer).amp);
 
 function labelOf(layer: Layer): string {
-  const { prop, min, max } = linkOf(layer);
+  const { prop, min, max } = firstLinkOf(layer);
   return `Sóng nguồn + giá trị liên kết (${Amplitude.LINK_PROPS[prop]?.label ?? prop} ${min}→${max})`;
 }
 
@@ -65,21 +65,21 @@ export function addLanes(): void {
     fits: (layer) => linksOf(layer).length > 0,
     label: labelOf,
     hint: "; đường vàng = giá trị liên kết (min → max)",
-    media: (layer) => sourceMedia(drivenBy(layer)),
+    media: (layer) => sourceMedia(amplitudeLayerOf(layer)),
     timeAt(layer, t) {
-      const source = drivenBy(layer);
+      const source = amplitudeLayerOf(layer);
       const home = Project.compIdOf(source);
       return source && home ? secondAt(source, timeFor(layer, home, t)) : null;
     },
     curve: {
       color: "#ffe066",
       at(layer, t) {
-        const link = linkOf(layer);
+        const link = firstLinkOf(layer);
         return (Amplitude.linkValue(link, t, layer) - link.min) / (link.max - link.min || 1);
       },
     },
     looks(layer) {
-      const { start, dur, srcOffset } = drivenBy(layer) ?? {};
+      const { start, dur, srcOffset } = amplitudeLayerOf(layer) ?? {};
       return JSON.stringify([layer.links, start, dur, srcOffset]);
     },
   });

@@ -11,7 +11,7 @@ import { bytesOf, isAmplitude, rateOf } from "./data";
 
 const EPS = 1e-6;
 
-interface Found {
+interface FoundLayer {
   layer: Layer;
   home: CompData;
 }
@@ -31,7 +31,7 @@ function findInList(layers: readonly Layer[], id: string): Layer | undefined {
   return layers[index];
 }
 
-function find(id: string): Found | null {
+function findLayer(id: string): FoundLayer | null {
   const layers = Renderer.curLayers();
   const layer = findInList(layers, id);
   if (layer) return { layer, home: { comp: Renderer.curComp(), layers } };
@@ -42,10 +42,10 @@ function find(id: string): Found | null {
   return null;
 }
 
-function compOf(follower: Layer | string): string | undefined {
+function compIdOf(follower: Layer | string): string | undefined {
   if (typeof follower === "string") return follower;
   if (Renderer.curLayers().includes(follower)) return Renderer.curComp().id;
-  return find(follower.id)?.home.comp.id;
+  return findLayer(follower.id)?.home.comp.id;
 }
 
 /**
@@ -70,7 +70,7 @@ function drawnPath(innerComp: string, outerComp: string): Layer[] | null {
   for (const layer of layersBeingDrawn().toReversed()) {
     if (hostedComp(layer) !== comp) return null;
     path.unshift(layer);
-    comp = find(layer.id)?.home.comp.id ?? "";
+    comp = findLayer(layer.id)?.home.comp.id ?? "";
     if (comp === outerComp) return path;
   }
   return null;
@@ -107,7 +107,7 @@ function pathThroughFollower(follower: Layer | string, to: string): Layer[] | nu
  */
 export function timeFor(follower: Layer | string, to: string, t: number): number {
   const path = pathThroughFollower(follower, to);
-  return path ? timeInside(path, t) : Amplitude.mapTime(compOf(follower), to, t);
+  return path ? timeInside(path, t) : Amplitude.mapTime(compIdOf(follower), to, t);
 }
 
 interface LayerAtTime {
@@ -120,16 +120,16 @@ interface LayerAtTime {
  * copy of the composition, with a copy of the sound. Returns the copy that is heard at time `t`. `follower`: the
  * layer that moves with the sound's loudness, or the id of its composition.
  */
-function secondPartOfCutSound(sound: Found, follower: Layer | string, t: number): LayerAtTime | null {
-  const from = compOf(follower);
+function secondPartOfCutSound(sound: FoundLayer, follower: Layer | string, t: number): LayerAtTime | null {
+  const from = compIdOf(follower);
   const to = sound.home.comp.id;
   if (!from || from === to) return null;
   const path = pathThroughFollower(follower, to) ?? Project.compPath(from, to);
   if (!path && !Project.compPath(to, from)) return secondPartInUnrelatedComp(sound, t);
   let layers = Project.getCompData(from)?.layers ?? [];
   let time = t;
-  for (const named of path ?? []) {
-    const piece = pieceAt(counterpart(named, layers) ?? named, time, layers);
+  for (const layerOnPath of path ?? []) {
+    const piece = pieceAt(counterpart(layerOnPath, layers) ?? layerOnPath, time, layers);
     time = timeInside([piece], time);
     layers = compIn(piece)?.layers ?? [];
   }
@@ -152,7 +152,7 @@ function nestedClipsThatWereCut(): Layer[] {
  * Like `secondPartOfCutSound`, but for a layer that moves with a sound of an unrelated composition: neither
  * composition contains the other. Times can't be converted between them, so `time` is used for both compositions.
  */
-function secondPartInUnrelatedComp({ layer, home }: Found, time: number): LayerAtTime | null {
+function secondPartInUnrelatedComp({ layer, home }: FoundLayer, time: number): LayerAtTime | null {
   const cutClips = nestedClipsThatWereCut();
   const clipsWithSound = cutClips.filter((clip) => hostedComp(clip) === home.comp.id);
   const otherClips = cutClips.filter((clip) =>
@@ -163,8 +163,8 @@ function secondPartInUnrelatedComp({ layer, home }: Found, time: number): LayerA
   return secondPart ? { layer: secondPart, time } : null;
 }
 
-const counterpart = (named: Layer, layers: readonly Layer[]): Layer | undefined =>
-  layers.find((one) => one === named) ?? layers.find((one) => isCounterpart(one, named));
+const counterpart = (original: Layer, layers: readonly Layer[]): Layer | undefined =>
+  layers.find((one) => one === original) ?? layers.find((one) => isCounterpart(one, original));
 
 const entriesOf = ({ comp, layers }: CompData): AmplitudeEntry[] =>
   layers
@@ -183,7 +183,7 @@ export const levels = {
 
   valueAt(amplitude, t, follower) {
     const id = typeof amplitude === "string" ? amplitude : amplitude?.id;
-    const found = id ? find(id) : null;
+    const found = id ? findLayer(id) : null;
     if (!found || !isAmplitude(found.layer)) return 0;
     const { comp, layers } = found.home;
     const time = follower ? timeFor(follower, comp.id, t) : t;

@@ -3,7 +3,7 @@ import type { AmplitudeOptions, Measured } from "../amplitude-api";
 import { encode } from "./data";
 
 /**
- * Loudness is stored as a value from 0 to 255. This share of frames is quieter than 255. The loudest 3 % all get 255,
+ * Share of the frames that are quieter than the highest level. The loudest 3 % of the frames all get the highest level,
  * so that a single loud noise doesn't make everything else quiet.
  */
 const FULL_LEVEL_SHARE = 0.97;
@@ -18,9 +18,9 @@ function loudness({ channels }: SoundLevels, channel: AmplitudeOptions["channel"
 }
 
 /** Smooths the measured loudness. The level rises faster than it falls, because mouths open fast and close slowly. */
-function smoothed(raw: Float64Array, fps: number, release: number): Float64Array {
-  if (release === 0) return raw;
-  const falling = Math.max(1, release);
+function smoothed(raw: Float64Array, fps: number, fallTime: number): Float64Array {
+  if (fallTime === 0) return raw;
+  const falling = Math.max(1, fallTime);
   const rising = Math.max(1, falling / 4);
   const [up, down] = [rising, falling].map((time) => Math.exp(-1000 / fps / time)) as [number, number];
   let level = 0;

@@ -11,8 +11,8 @@ const MIN_VALUES = { smooth: 0, gain: 0.1, fps: 0, tol: 0 };
 const DEFAULTS: KeysPrefs = { channel: "both", smooth: 80, gain: 1, fps: 0, tol: 0.5 };
 
 /**
- * Returns the known options, replaced by the valid ones in `given`. Stored options may be damaged or come from
- * another version.
+ * Returns the options `known`, in which all valid values of `given` replace the old ones. Stored options may be damaged
+ * or come from another version.
  */
 function mergedKeyOptions(known: KeysPrefs, given: unknown): KeysPrefs {
   const merged = { ...known };

@@ -3,9 +3,11 @@ import { util } from "../../../core/util";
 import { bytesOf, dataOf, encode, rateOf } from "./data";
 
 /**
- * Called before an edit removes time from the sound whose loudness the layer stores, or inserts time there. This time
- * lies before `at`, or after it if `isAfter` is set. The returned function removes the given number of seconds, or inserts
- * silence if the number is negative. It always starts from the original loudness.
+ * The layer stores the loudness of a sound. When an edit removes time from the sound, or inserts some, the stored
+ * loudness must follow. The edit changes the time directly before `at`, or directly after `at` if `isAfter` is set.
+ *
+ * The returned function removes the given number of seconds, or inserts silence if the number is negative. It can be
+ * called several times, for example during a drag, because it always starts from the original loudness.
  */
 export function removeTime(layer: Layer, at: number, isAfter: boolean): (seconds: number) => void {
   const data = dataOf(layer);

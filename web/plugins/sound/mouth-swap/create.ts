@@ -11,7 +11,7 @@ import { newId } from "../../../model/refs";
 import type { MouthPicture, MouthSwapData } from "../mouth-swap-api";
 
 /** Properties that the new mouth layer copies from the layer of the closed mouth. */
-const PLACE = ["anchor", "pos", "scale", "rotation", "opacity"] as const;
+const COPIED_PROPS = ["anchor", "pos", "scale", "rotation", "opacity"] as const;
 const MIN_THRESHOLD = 0.05;
 const MAX_THRESHOLD = 0.95;
 /** Ratio of the sound level that opens the mouth fully to the level that opens it halfway. */
@@ -29,36 +29,36 @@ export interface MouthOptions extends Pick<MouthSwapData, "amp" | "thr"> {
 }
 
 /**
- * Returns the transform from the layer to the frame at time `t`. Keyframes of the layer itself are ignored: the new layer
- * gets those of the closed mouth.
+ * Returns the transform from the layer to the frame at time `t`, without the layer's own keyframes. They are left out
+ * because the new mouth layer gets the keyframes of the closed mouth.
  */
-function placeOf(layer: Layer, t: number): Matrix {
+function unanimatedMatrix(layer: Layer, t: number): Matrix {
   const { anchor, pos, scale, rotation: rot } = layer;
   const state = { ...Renderer.layerState(layer, t), anchor, pos, scale, rot };
   return mulMat(Renderer.parentMatrix(layer, t), Renderer.localMatrix(layer, t, state));
 }
 
 /**
- * Several mouth pictures are combined in one new layer, which takes the place of the closed mouth. Returns the
- * position and scale of one picture relative to the closed mouth, as they are seen at time `t`: the two mouths may hang
- * on different layers.
+ * Several mouth pictures are combined in one new layer, which takes the place of the closed mouth. Returns the position
+ * and scale of one picture relative to the closed mouth, measured at time `t`, because the two mouths may have
+ * different parents.
  */
 function pictureOf(layer: Layer, closed: Layer, t: number): MouthPicture {
-  const [own, base] = [placeOf(layer, t), placeOf(closed, t)];
+  const [ownMatrix, base] = [unanimatedMatrix(layer, t), unanimatedMatrix(closed, t)];
   const { mediaId } = layer.data;
   if (layer === closed || isFlat(base)) return { mediaId: mediaId!, dx: 0, dy: 0, k: 1 };
-  const [a, b, , , dx, dy] = mulMat(invMat(base), own);
+  const [a, b, , , dx, dy] = mulMat(invMat(base), ownMatrix);
   return { mediaId: mediaId!, dx, dy, k: Math.hypot(a, b) || 1 };
 }
 
 /** Gives the new mouth layer the time, parent and transform of the closed mouth. */
-function takePlace(layer: Layer, closed: Layer): void {
+function copyPlaceOfClosedMouth(layer: Layer, closed: Layer): void {
   const { start, dur, flipH, flipV } = closed;
   Object.assign(layer, { start, dur });
   attachAlike(closed, layer);
   if (flipH) layer.flipH = flipH;
   if (flipV) layer.flipV = flipV;
-  for (const prop of PLACE) {
+  for (const prop of COPIED_PROPS) {
     Object.assign(layer, { [prop]: util.clone(closed[prop]) });
     const keys = util.clone(closed.keys[prop] ?? []);
     if (keys.length) layer.keys[prop] = keys.map((key) => ({ ...key, id: newId("k") }));
@@ -80,7 +80,7 @@ export function createMouth({ closed, open, mid }: Mouths, { amp, thr, hide }: M
     thr2: Math.min(MAX_THRESHOLD, first * OPEN_FACTOR),
   };
   const layer = Project.addLayer("mouthswap", { name: `Miệng: ${closed.name}`, index, data });
-  takePlace(layer, closed);
+  copyPlaceOfClosedMouth(layer, closed);
   if (hide) for (const one of chosen) one.visible = false;
   return layer;
 }

@@ -20,25 +20,25 @@ const CANVAS_WIDTH_PX = 400;
 class BarWave {
   readonly el = util.h("div", { class: "svl-vol" });
   #looks = "";
-  #pieces = new Map<number, HTMLCanvasElement>();
+  #canvases = new Map<number, HTMLCanvasElement>();
 
   show(layer: Layer, pps: number, { from, to, height }: BarPart): void {
     const item = Media.get(layer.data.mediaId);
     const peaks = Volume.ensurePeaks(item);
     const color = Tracks.clipColor(layer);
     const looks = [pps, layer.dur, height, devicePixelRatio, color, waveformKey(layer, item)].join("|");
-    const same = looks === this.#looks;
+    const isSame = looks === this.#looks;
     this.#looks = looks;
     const [first, end] = peaks
       ? [Math.floor(from / CANVAS_WIDTH_PX), Math.ceil(to / CANVAS_WIDTH_PX)]
       : [0, 0];
     const kept = new Map<number, HTMLCanvasElement>();
     const free: HTMLCanvasElement[] = [];
-    for (const [i, canvas] of this.#pieces) {
-      if (same && i >= first && i < end) kept.set(i, canvas);
+    for (const [i, canvas] of this.#canvases) {
+      if (isSame && i >= first && i < end) kept.set(i, canvas);
       else free.push(canvas);
     }
-    this.#pieces = kept;
+    this.#canvases = kept;
     for (let i = first; i < end; i++)
       if (!kept.has(i)) this.#draw(i, free.shift(), peaks, layer, pps, height);
     for (const canvas of free) canvas.remove();
@@ -59,7 +59,7 @@ class BarWave {
     canvas.style.left = `${from}px`;
     Volume.sizeWaveCanvas(canvas, width, Math.max(MIN_HEIGHT_PX, height || BAR_HEIGHT_PX));
     Volume.drawWave(canvas, peaks, layer, from, pps);
-    this.#pieces.set(i, canvas);
+    this.#canvases.set(i, canvas);
   }
 }
 

@@ -32,9 +32,9 @@ const heightWithoutMargins = (height: number): number => Math.max(1, height - 2 
  */
 function animatedVolume(layer: Layer, t: number): unknown {
   const value = () => Anim.value(layer, "volume", t);
-  const home = layer.expr?.volume?.on && Project.getCompData(Project.compIdOf(layer));
-  const isInOtherComp = home && home.comp.id !== Renderer.curComp().id;
-  return isInOtherComp ? Renderer.within({ cur: home }, value) : value();
+  const ownComp = layer.expr?.volume?.on && Project.getCompData(Project.compIdOf(layer));
+  const isInOtherComp = ownComp && ownComp.comp.id !== Renderer.curComp().id;
+  return isInOtherComp ? Renderer.within({ cur: ownComp }, value) : value();
 }
 
 /** Computes the volume of layers. Playback, export and waveforms all use these functions. */

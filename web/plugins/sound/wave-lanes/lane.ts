@@ -35,7 +35,7 @@ function shownClips({ row, pps, shift, tl }: LaneContext): Layer[] {
  * Returns the canvas of a waveform, or a copy if the canvas is already shown in another timeline, because an element
  * can't be in two places.
  */
-function ownCanvas(canvas: HTMLCanvasElement, track: HTMLElement): HTMLCanvasElement {
+function canvasFor(canvas: HTMLCanvasElement, track: HTMLElement): HTMLCanvasElement {
   if (!canvas.isConnected || track.contains(canvas)) return canvas;
   const copy = canvas.cloneNode() as HTMLCanvasElement;
   copy.getContext("2d")!.drawImage(canvas, 0, 0);
@@ -45,7 +45,7 @@ function ownCanvas(canvas: HTMLCanvasElement, track: HTMLElement): HTMLCanvasEle
 function box(layer: Layer, pps: number, from: number, track: HTMLElement): HTMLElement {
   const left = layer.start * pps;
   const width = Math.max(2, Math.round(layer.dur * pps));
-  const picture = ownCanvas(WaveX.canvasOf(layer, pps, from - left), track);
+  const picture = canvasFor(WaveX.canvasOf(layer, pps, from - left), track);
   return h("div", { class: "tl-wavex-box", style: { left: `${left}px`, width: `${width}px` } }, picture);
 }
 

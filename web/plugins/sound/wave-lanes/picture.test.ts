@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import "../../../core/util";
-import { partAt } from "./picture";
+import { partAround } from "./picture";
 
 test.each([
   [2400, 1, 9999, 0, 2400],
@@ -10,5 +10,5 @@ test.each([
   [50_000, 1, 49_000, 40_000, 10_000],
   [50_000, 1, 99_000, 40_000, 10_000],
 ])("of %s pixels at a scale of %s around %s: %s and %s more", (width, ratio, x, from, shown) => {
-  expect(partAt(width, ratio, x)).toEqual({ from, width: shown });
+  expect(partAround(width, ratio, x)).toEqual({ from, width: shown });
 });

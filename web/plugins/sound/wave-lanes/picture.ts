@@ -28,7 +28,7 @@ interface Frame {
   width: number;
   height: number;
   /** Width of a physical screen pixel, in pixels of the page. */
-  step: number;
+  pixelWidth: number;
   timeAt(x: number): number;
 }
 
@@ -56,18 +56,21 @@ interface Column {
 }
 
 function columnsOf(
-  { width, step, timeAt }: Frame,
+  { width, pixelWidth, timeAt }: Frame,
   sound: MediaPeaks,
   kind: WaveKind,
   layer: Layer,
 ): Column[] {
   const columns: Column[] = [];
-  for (let x = 0; x < width; x += step) {
-    const [t0, t1] = [timeAt(x), timeAt(x + step)];
-    const m0 = kind.timeAt(layer, t0);
-    const swing = m0 === null ? null : envelope(sound, m0, kind.timeAt(layer, t1) ?? m0 + t1 - t0);
-    if (!swing || swing.high - swing.low < SILENCE_LEVEL) continue;
-    columns.push({ x, ...swing, gain: Math.max(0, kind.gainAt?.(layer, t0) ?? 1) });
+  for (let x = 0; x < width; x += pixelWidth) {
+    const [t0, t1] = [timeAt(x), timeAt(x + pixelWidth)];
+    const mediaStart = kind.timeAt(layer, t0);
+    const range =
+      mediaStart === null
+        ? null
+        : envelope(sound, mediaStart, kind.timeAt(layer, t1) ?? mediaStart + t1 - t0);
+    if (!range || range.high - range.low < SILENCE_LEVEL) continue;
+    columns.push({ x, ...range, gain: Math.max(0, kind.gainAt?.(layer, t0) ?? 1) });
   }
   return columns;
 }
@@ -82,19 +85,19 @@ interface Span {
  * Fills columns of a waveform with one colour. Neighbouring columns are joined into one outline, which is faster than
  * thousands of separate bars.
  */
-function fillSpans({ ctx, step }: Frame, color: string, spans: readonly Span[]): void {
+function fillSpans({ ctx, pixelWidth }: Frame, color: string, spans: readonly Span[]): void {
   ctx.fillStyle = color;
   ctx.beginPath();
   for (let from = 0, to = 1; from < spans.length; from = to++) {
-    while (to < spans.length && spans[to]!.x - spans[to - 1]!.x < 1.5 * step) to++;
+    while (to < spans.length && spans[to]!.x - spans[to - 1]!.x < 1.5 * pixelWidth) to++;
     for (let i = from; i < to; i++) {
       const { x, top } = spans[i]!;
       ctx[i > from ? "lineTo" : "moveTo"](x, top);
-      ctx.lineTo(x + step, top);
+      ctx.lineTo(x + pixelWidth, top);
     }
     for (let i = to - 1; i >= from; i--) {
       const { x, bottom } = spans[i]!;
-      ctx.lineTo(x + step, bottom);
+      ctx.lineTo(x + pixelWidth, bottom);
       ctx.lineTo(x, bottom);
     }
   }
@@ -171,7 +174,7 @@ function draw(frame: Frame, kind: WaveKind, layer: Layer): void {
  * Returns the part of a clip's waveform to draw on one canvas: the whole clip, or a part that contains the position
  * `x`, because browsers limit the width of a canvas. `ratio`: screen pixels per pixel of the page.
  */
-export function partAt(width: number, ratio: number, x: number): { from: number; width: number } {
+export function partAround(width: number, ratio: number, x: number): { from: number; width: number } {
   const maxWidth = Math.floor(MAX_PICTURE_WIDTH_PX / ratio);
   if (width <= maxWidth) return { from: 0, width };
   // Draw only a part of the waveform, which is too wide for one canvas. The part begins at a multiple of half its
@@ -189,7 +192,7 @@ export function partAt(width: number, ratio: number, x: number): { from: number;
 export function pictureFor(layer: Layer, pps: number, x: number) {
   const kind = WaveX.kinds.sorted().find((one) => one.fits(layer))!;
   const ratio = Math.max(1, devicePixelRatio || 1);
-  const part = partAt(Math.max(2, Math.round(layer.dur * pps)), ratio, x);
+  const part = partAround(Math.max(2, Math.round(layer.dur * pps)), ratio, x);
   const looks = [kind.id, kind.looks?.(layer), waveformKey(layer, kind.media(layer))];
   const key = [pps.toFixed(4), part.from, part.width, ratio, layer.start, layer.dur, ...looks].join("|");
   return { kind, ratio, part, key };
@@ -199,9 +202,9 @@ App.on("layer:left", (rt) => void delete rt.wave);
 
 export function canvasOf(layer: Layer, pps: number, x = 0): HTMLCanvasElement {
   const { kind, ratio, part, key } = pictureFor(layer, pps, x);
-  const held = layer.rt.wave;
-  if (held?.key === key) return held.canvas;
-  const canvas = held?.canvas ?? util.h("canvas", { class: "tl-wavex-cv" });
+  const drawn = layer.rt.wave;
+  if (drawn?.key === key) return drawn.canvas;
+  const canvas = drawn?.canvas ?? util.h("canvas", { class: "tl-wavex-cv" });
   const [w, h] = [part.width, WaveX.ROWH].map((length) => Math.round(length * ratio)) as [number, number];
   // Set the size only if it has changed, because setting it allocates new memory.
   if (canvas.width !== w) canvas.width = w;
@@ -210,7 +213,7 @@ export function canvasOf(layer: Layer, pps: number, x = 0): HTMLCanvasElement {
   const ctx = canvas.getContext("2d")!;
   ctx.setTransform(w / part.width, 0, 0, ratio, 0, 0);
   const timeAt = (column: number) => layer.start + (part.from + column) / pps;
-  const size = { width: part.width, height: WaveX.ROWH, step: part.width / w };
+  const size = { width: part.width, height: WaveX.ROWH, pixelWidth: part.width / w };
   draw({ ctx, ...size, timeAt }, kind, layer);
   WaveX.stats.draws++;
   layer.rt.wave = { canvas, key };

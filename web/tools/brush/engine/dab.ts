@@ -89,17 +89,17 @@ export function dabAt(
   random: Random,
 ): Dab | null {
   const { p, unit, pen } = context;
-  const either = (reach: number) => (2 * random.next() - 1) * reach;
+  const randomOffset = (reach: number) => (2 * random.next() - 1) * reach;
   const tilt = pen.useTilt && tiltAmount > MIN_TILT ? tiltAmount : 0;
   let size = p.size * unit * sizeScale * (1 + 0.9 * tilt);
   if (p.jitterSize > 0) size *= 1 - (p.jitterSize / 100) * random.next();
   let angle = radians(p.angle) + (p.followDir ? dir : 0);
-  if (p.jitterAngle > 0) angle += either(radians(p.jitterAngle));
+  if (p.jitterAngle > 0) angle += randomOffset(radians(p.jitterAngle));
   const dab = { x, y };
   if (p.scatter > 0) {
     const reach = (p.scatter / 100) * p.size * unit;
-    dab.x += either(reach);
-    dab.y += either(reach);
+    dab.x += randomOffset(reach);
+    dab.y += randomOffset(reach);
   }
   if (size < MIN_DAB_PX) return null;
   // The flat side of the tip is perpendicular to the pen's direction.

@@ -59,7 +59,7 @@ export class MaskPaint implements Paint {
    * Set while `#mask`, which contains the painted stroke, also contains a preview of the stroke's next dabs. `at`:
    * area of the preview. `box`: bounding box of the stroke without the preview.
    */
-  #under: { at: Box; box: Box | null } | null = null;
+  #preview: { at: Box; box: Box | null } | null = null;
   /**
    * What `#mask` contained in the preview's area before the preview was painted: the opacity of each pixel
    * (`#savedCover`) and, for glowing brushes, how white each pixel is (`#savedWhite`). The arrays are reused, since a
@@ -87,7 +87,7 @@ export class MaskPaint implements Paint {
     if (tip.core) this.#shades = this.#shades.map((_, white) => mixed(this.#colour, white));
   }
 
-  #whole(box: Box | null): Box | null {
+  #wholePixels(box: Box | null): Box | null {
     return box && wholeWithin(box, this.room);
   }
 
@@ -115,37 +115,37 @@ export class MaskPaint implements Paint {
   }
 
   addTail(dabs: readonly Dab[]): void {
-    const at = this.#whole(boxOfAll(dabs, this.reach));
+    const at = this.#wholePixels(boxOfAll(dabs, this.reach));
     if (!at) return;
     const size = (at.x1 - at.x0) * (at.y1 - at.y0);
     if (this.#savedCover.length < size) this.#savedCover = new Uint16Array(2 * size);
     if (this.#mask.white && this.#savedWhite.length < size) this.#savedWhite = new Uint8Array(2 * size);
     keepRows(this.#rows(at), this.#savedCover);
     keepRows(this.#whites(at), this.#savedWhite);
-    this.#under = { at, box: this.box };
+    this.#preview = { at, box: this.box };
     for (const dab of dabs) this.stamp(dab);
   }
 
   dropTail(): Box | null {
-    const under = this.#under;
-    if (!under) return null;
-    putRows(this.#rows(under.at), this.#savedCover);
-    putRows(this.#whites(under.at), this.#savedWhite);
-    this.box = under.box;
-    this.#under = null;
-    return under.at;
+    const preview = this.#preview;
+    if (!preview) return null;
+    putRows(this.#rows(preview.at), this.#savedCover);
+    putRows(this.#whites(preview.at), this.#savedWhite);
+    this.box = preview.box;
+    this.#preview = null;
+    return preview.at;
   }
 
   clear(touched: Region): void {
     for (const part of touched.parts()) {
-      const all = this.#whole(part);
-      if (all) for (const row of [...this.#rows(all), ...this.#whites(all)]) row.fill(0);
+      const box = this.#wholePixels(part);
+      if (box) for (const row of [...this.#rows(box), ...this.#whites(box)]) row.fill(0);
     }
-    this.box = this.#under = null;
+    this.box = this.#preview = null;
   }
 
   ink(box: Box): ImageData | null {
-    const { image, all } = tilePixels();
+    const { image, colours } = tilePixels();
     const colour = this.#colour;
     const shades = this.#shades;
     const whites = this.#whites(box);
@@ -159,7 +159,7 @@ export class MaskPaint implements Paint {
         const shade = white ? shades[white[i]!]! : colour;
         // Converts the pixel's opacity (`cover`) from 16 to 8 bits. The multiplication is a fast way to divide by 257
         // and round.
-        all[start + i] = cover && (Math.imul(cover + 128, 65_281) & 0xff000000) | shade;
+        colours[start + i] = cover && (Math.imul(cover + 128, 65_281) & 0xff000000) | shade;
       }
       start += TILE_SIDE_PX;
     }

@@ -24,10 +24,14 @@ type RowPart = readonly [from: number, to: number] | null;
  * to the row.
  */
 function cutEllipse(halfWidth: number, halfHeight: number, cos: number, sin: number, dy: number): RowPart {
-  const [aa, bb] = [1 / (halfWidth * halfWidth), 1 / (halfHeight * halfHeight)];
-  const p = cos * cos * aa + sin * sin * bb;
-  const q = cos * sin * (aa - bb) * dy;
-  const root = q * q - p * ((sin * sin * aa + cos * cos * bb) * dy * dy - 1);
+  const [inverseWidthSquared, inverseHeightSquared] = [
+    1 / (halfWidth * halfWidth),
+    1 / (halfHeight * halfHeight),
+  ];
+  const p = cos * cos * inverseWidthSquared + sin * sin * inverseHeightSquared;
+  const q = cos * sin * (inverseWidthSquared - inverseHeightSquared) * dy;
+  const root =
+    q * q - p * ((sin * sin * inverseWidthSquared + cos * cos * inverseHeightSquared) * dy * dy - 1);
   if (root < 0) return null;
   const half = Math.sqrt(root);
   return [(-q - half) / p, (-q + half) / p];

@@ -13,8 +13,8 @@ const mixChannel = (from: number, to: number, share: number, shift: number): num
 
 function mixNormal(under: number, paint: number, alpha: number): number {
   if (alpha === 1) return paint;
-  const was = (under >>> 24) / 255;
-  const all = alpha + was * (1 - alpha);
+  const oldAlpha = (under >>> 24) / 255;
+  const all = alpha + oldAlpha * (1 - alpha);
   const part = alpha / all;
   const colour =
     mixChannel(under, paint, part, 0) |
@@ -31,14 +31,14 @@ const addLight = (one: number, other: number, full: number, isScreen: boolean): 
   isScreen ? one + other - (one * other) / full : Math.min(full, one + other);
 
 function mixLight(under: number, paint: number, alpha: number, isScreen: boolean): number {
-  const was = under >>> 24;
+  const oldAlpha = under >>> 24;
   const fresh = 255 * alpha;
-  const all = addLight(was, fresh, 255, isScreen);
+  const all = addLight(oldAlpha, fresh, 255, isScreen);
   const scale = 1 / all;
   let out = ((all + 0.5) | 0) << 24;
   for (let shift = 0; shift < 24; shift += 8) {
     const light = addLight(
-      ((under >> shift) & 255) * was,
+      ((under >> shift) & 255) * oldAlpha,
       ((paint >> shift) & 255) * fresh,
       65_025,
       isScreen,
@@ -58,7 +58,7 @@ const erased = (under: number, alpha: number): number =>
  */
 export function mix(picture: ImageData, paint: ImageData, opacity: number, blend: Blend): void {
   const under = new Int32Array(picture.data.buffer);
-  const over = new Int32Array(paint.data.buffer);
+  const paintPixels = new Int32Array(paint.data.buffer);
   const [isLight, isScreen, erases] = [
     blend === "add" || blend === "screen",
     blend === "screen",
@@ -70,15 +70,15 @@ export function mix(picture: ImageData, paint: ImageData, opacity: number, blend
   for (let y = 0; y < height; y++) {
     const [row, from] = [y * width, y * paint.width];
     for (let x = 0; x < width; x++) {
-      const ink = over[from + x]!;
+      const ink = paintPixels[from + x]!;
       if (!(ink >>> 24)) continue;
-      const was = under[row + x]!;
-      if (ink !== lastInk || was !== lastUnder) {
+      const oldPixel = under[row + x]!;
+      if (ink !== lastInk || oldPixel !== lastUnder) {
         const alpha = ((ink >>> 24) / 255) * opacity;
-        if (isLight) last = mixLight(was, ink, alpha, isScreen);
-        else last = erases ? erased(was, alpha) : mixNormal(was, ink, alpha);
+        if (isLight) last = mixLight(oldPixel, ink, alpha, isScreen);
+        else last = erases ? erased(oldPixel, alpha) : mixNormal(oldPixel, ink, alpha);
         lastInk = ink;
-        lastUnder = was;
+        lastUnder = oldPixel;
       }
       under[row + x] = last;
     }

@@ -6,7 +6,7 @@ import type { Dab } from "./dab";
 /** Maximum width and height in pixels of a tile. Large areas are processed in tiles. */
 export const TILE_SIDE_PX = 512;
 
-let pixels: { image: ImageData; all: Int32Array } | undefined;
+let pixels: { image: ImageData; colours: Int32Array } | undefined;
 
 /**
  * Returns a pixel buffer with the size of one tile. All callers share the buffer, so the next user overwrites its
@@ -15,7 +15,7 @@ let pixels: { image: ImageData; all: Int32Array } | undefined;
 export function tilePixels() {
   if (!pixels) {
     const image = new ImageData(TILE_SIDE_PX, TILE_SIDE_PX);
-    pixels = { image, all: new Int32Array(image.data.buffer) };
+    pixels = { image, colours: new Int32Array(image.data.buffer) };
   }
   return pixels;
 }
@@ -46,8 +46,8 @@ export interface Paint {
    */
   ink(tile: Box): ImageData | null;
   /**
-   * `tile` is a part of the bitmap, and `pen` draws on an empty canvas of the same size. Draws on this canvas what
-   * the stroke has painted inside the tile. Returns false if the stroke hasn't painted there.
+   * Draws what the stroke has painted inside a tile of the bitmap. `pen` draws on an empty canvas that has the size of
+   * the tile. Returns false if the stroke hasn't painted there.
    *
    * Optional: only exists if drawing is faster than reading the pixels with `ink`.
    */

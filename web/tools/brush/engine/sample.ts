@@ -12,8 +12,12 @@ const LIGHT_BLENDS = ["add", "screen"];
 /** Returns the points of a wave-shaped sample stroke across a picture of this size. */
 const wave = (w: number, h: number) =>
   Array.from({ length: SAMPLE_POINTS + 1 }, (_, i) => {
-    const u = i / SAMPLE_POINTS;
-    return { x: (0.12 + 0.76 * u) * w, y: h / 2 + 0.2 * h * Math.sin(2 * Math.PI * u), t: 12 * i };
+    const progress = i / SAMPLE_POINTS;
+    return {
+      x: (0.12 + 0.76 * progress) * w,
+      y: h / 2 + 0.2 * h * Math.sin(2 * Math.PI * progress),
+      t: 12 * i,
+    };
   });
 
 /** Paints strokes that don't come from the pointer, for example samples in lists of brushes. */

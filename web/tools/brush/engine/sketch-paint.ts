@@ -16,7 +16,7 @@ const scaled = ({ x0, y0, x1, y1 }: Box, k: number): Box => ({
   x1: x1 * k,
   y1: y1 * k,
 });
-const whole = ({ x0, y0, x1, y1 }: Box): Box => ({
+const withSmoothingMargin = ({ x0, y0, x1, y1 }: Box): Box => ({
   x0: Math.floor(x0) - SMOOTHING_PX,
   y0: Math.floor(y0) - SMOOTHING_PX,
   x1: Math.ceil(x1) + SMOOTHING_PX,
@@ -38,16 +38,21 @@ export class LowResolutionPaint implements Paint {
     room: Box,
     tip: MaskTip,
     color: string,
-    /** Downscale factor: how many bitmap pixels in each direction one pixel of the small picture stands for. */
-    readonly step: number,
+    /** How many times smaller the picture is than the bitmap, in width and in height. */
+    readonly downscaleFactor: number,
   ) {
-    this.#small = new MaskPaint(whole(scaled(room, 1 / step)), tip, color);
+    this.#small = new MaskPaint(withSmoothingMargin(scaled(room, 1 / downscaleFactor)), tip, color);
   }
 
   stamp(dab: Dab): void {
-    const { step } = this;
+    const { downscaleFactor } = this;
     this.box = union(this.box, boxAround(dab, this.reach));
-    this.#small.stamp({ ...dab, x: dab.x / step, y: dab.y / step, size: dab.size / step });
+    this.#small.stamp({
+      ...dab,
+      x: dab.x / downscaleFactor,
+      y: dab.y / downscaleFactor,
+      size: dab.size / downscaleFactor,
+    });
   }
 
   /**
@@ -61,20 +66,30 @@ export class LowResolutionPaint implements Paint {
 
   clear(touched: Region): void {
     const small = new Region();
-    for (const part of touched.parts()) small.add(scaled(part, 1 / this.step));
+    for (const part of touched.parts()) small.add(scaled(part, 1 / this.downscaleFactor));
     this.#small.clear(small);
     this.box = null;
   }
 
   lay(pen: Pen, tile: Box): boolean {
-    const { step } = this;
-    const { x0, y0, x1, y1 } = whole(scaled(tile, 1 / step));
+    const { downscaleFactor } = this;
+    const { x0, y0, x1, y1 } = withSmoothingMargin(scaled(tile, 1 / downscaleFactor));
     const ink = this.#small.ink({ x0, y0, x1, y1 });
     if (!ink) return false;
     const [w, h] = [x1 - x0, y1 - y0];
     const own = penOf(spares.lend(TILE_SIDE_PX, TILE_SIDE_PX));
     own.putImageData(ink, 0, 0, 0, 0, w, h);
-    pen.drawImage(own.canvas, 0, 0, w, h, x0 * step - tile.x0, y0 * step - tile.y0, w * step, h * step);
+    pen.drawImage(
+      own.canvas,
+      0,
+      0,
+      w,
+      h,
+      x0 * downscaleFactor - tile.x0,
+      y0 * downscaleFactor - tile.y0,
+      w * downscaleFactor,
+      h * downscaleFactor,
+    );
     spares.giveBack(own.canvas);
     return true;
   }

@@ -69,11 +69,11 @@ export class StampedPaint implements Paint {
   }
 
   ink(tile: Box): ImageData | null {
-    const { image, all } = tilePixels();
+    const { image, colours } = tilePixels();
     if (!this.#tiles.read(tile, image)) return null;
     // Drawing many faint dabs makes the colour inexact, so the colour of every pixel is set again.
     const end = TILE_SIDE_PX * (tile.y1 - tile.y0);
-    for (let i = 0; i < end; i++) all[i] = (all[i]! & 0xff000000) | this.#colour;
+    for (let i = 0; i < end; i++) colours[i] = (colours[i]! & 0xff000000) | this.#colour;
     return image;
   }
 

@@ -32,11 +32,11 @@ function colourTip(data: Uint8ClampedArray, hasAlpha: boolean, [r, g, b]: Color)
 /**
  * Draws a brush tip that has the shape of an image, in the brush colour. Returns false while the image is loading.
  */
-function drawTipImage(pen: Pen, res: number, data: string, color: Color): boolean {
+function drawTipImage(pen: Pen, tipWidth: number, data: string, color: Color): boolean {
   const { picture, ready, w, h, hasAlpha } = tipImage(data);
   if (!ready) return false;
-  const k = Math.min(res / w, res / h);
-  const side = res + 2;
+  const k = Math.min(tipWidth / w, tipWidth / h);
+  const side = tipWidth + 2;
   pen.imageSmoothingQuality = "high";
   pen.drawImage(picture, (side - w * k) / 2, (side - h * k) / 2, w * k, h * k);
   const pixels = pen.getImageData(0, 0, side, side);
@@ -46,17 +46,17 @@ function drawTipImage(pen: Pen, res: number, data: string, color: Color): boolea
 }
 
 /**
- * Returns the picture that is drawn for every dab, `res` pixels wide. An empty border of one pixel keeps the
+ * Returns the picture that is drawn for every dab, `tipWidth` pixels wide. An empty border of one pixel keeps the
  * picture's edges smooth when it is rotated and scaled. Returns null while the picture is loading.
  */
-export function tipFor(data: string, res: number, colorText: string): Bitmap | null {
-  const key = [data.length, data.slice(-24), res, colorText].join("|");
+export function tipFor(data: string, tipWidth: number, colorText: string): Bitmap | null {
+  const key = [data.length, data.slice(-24), tipWidth, colorText].join("|");
   const known = tips.get(key);
   if (known) return known;
   const [r, g, b] = util.toRGBA(colorText);
-  const tip = newBitmap(res + 2, res + 2);
+  const tip = newBitmap(tipWidth + 2, tipWidth + 2);
   const pen = penOf(tip);
-  if (!drawTipImage(pen, res, data, [r, g, b])) return null;
+  if (!drawTipImage(pen, tipWidth, data, [r, g, b])) return null;
   if (tips.size > MAX_TIPS) tips.clear();
   tips.set(key, tip);
   return tip;

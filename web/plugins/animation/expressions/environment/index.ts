@@ -9,7 +9,7 @@ import type { World } from "../script/scope";
 import { type Run, ScriptFunction, type Value } from "../script/things";
 import { key, keysOf, loop, nearestKey } from "./keys";
 import { compObject, findLayer, layerObject, readOnlyObject } from "./layers";
-import { amplitudeCalled, compCalled } from "./names";
+import { amplitudeByNameOrNumber, compByName } from "./names";
 import * as numbers from "./numbers";
 import { type EvaluatedProperty, rawAt } from "./place";
 
@@ -42,31 +42,34 @@ function wiggle(property: EvaluatedProperty, args: Value[]): Value {
   return Array.isArray(property.keyed) ? property.keyed.map(moved) : moved(property.keyed, 0);
 }
 
-/** Returns the amplitude layer that `sought` means: a layer that stores the loudness of a sound as an animated value. */
-function amplitudeLayer({ home }: EvaluatedProperty, sought: Value): Layer {
-  if (sought !== undefined && typeof sought !== "string") return findLayer(home.layers, sought);
-  return amplitudeCalled(home.layers, sought) ?? fail("Không có lớp biên độ trong bố cục");
+/**
+ * Returns an amplitude layer, which stores the loudness of a sound as an animated value. `sought`: its name, its number
+ * or the layer itself. If undefined, returns the first amplitude layer.
+ */
+function amplitudeLayer({ scope }: EvaluatedProperty, sought: Value): Layer {
+  if (sought !== undefined && typeof sought !== "string") return findLayer(scope.layers, sought);
+  return amplitudeByNameOrNumber(scope.layers, sought) ?? fail("Không có lớp biên độ trong bố cục");
 }
 
 function amplitude(property: EvaluatedProperty, [sought]: Value[]): Value {
   countSteps(20);
-  const { home, expression, time, layer } = property;
-  const isSaid = sought === undefined || typeof sought === "string" || typeof sought === "number";
-  const id = isSaid ? expression?.layers?.[callText("amplitude", sought)] : undefined;
+  const { scope, expression, time, layer } = property;
+  const isNameOrNumber = sought === undefined || typeof sought === "string" || typeof sought === "number";
+  const id = isNameOrNumber ? expression?.layers?.[callText("amplitude", sought)] : undefined;
   const found =
-    id === undefined ? amplitudeLayer(property, sought) : (layerIn(home.layers, id) ?? App.findLayer(id));
+    id === undefined ? amplitudeLayer(property, sought) : (layerIn(scope.layers, id) ?? App.findLayer(id));
   if (!found) return fail("Không có lớp biên độ trong bố cục");
   return App.Amplitude?.valueAt(found.id, time, layer) ?? 0;
 }
 
-function comp({ home, t, expression }: EvaluatedProperty, [sought]: Value[]): Value {
+function comp({ scope, t, expression }: EvaluatedProperty, [sought]: Value[]): Value {
   const name = textOf(sought);
   const found =
     Project.getCompData(expression?.comps?.[callText("comp", name)]) ??
-    compCalled(name) ??
+    compByName(name) ??
     fail(`Không tìm thấy bố cục "${name}"`);
-  const time = App.Amplitude?.mapTime(home.comp.id, found.comp.id, t) ?? t;
-  return compObject({ home: found, t: time, expression, inComp: name });
+  const time = App.Amplitude?.mapTime(scope.comp.id, found.comp.id, t) ?? t;
+  return compObject({ scope: found, t: time, expression, inComp: name });
 }
 
 function posterizeTime(property: EvaluatedProperty, [fps]: Value[]): Value {
@@ -75,7 +78,7 @@ function posterizeTime(property: EvaluatedProperty, [fps]: Value[]): Value {
   return property.time;
 }
 
-const rateOf = ({ home }: EvaluatedProperty, fps: Value): number => (fps && numberOf(fps)) || home.comp.fps;
+const rateOf = ({ scope }: EvaluatedProperty, fps: Value): number => (fps && numberOf(fps)) || scope.comp.fps;
 const timeOr = ({ time }: EvaluatedProperty, t: Value): number => (t === undefined ? time : numberOf(t));
 
 /**
@@ -97,12 +100,12 @@ const NAMES: Names = {
   ...PROPERTY,
   thisProperty: (property) => readOnlyObject(PROPERTY, property),
   time: ({ time }) => time,
-  index: ({ home, layer }) => home.layers.indexOf(layer) + 1,
+  index: ({ scope, layer }) => scope.layers.indexOf(layer) + 1,
   inPoint: ({ layer }) => layer.start,
   outPoint: ({ layer }) => layer.start + layer.dur,
   startTime: ({ layer }) => layer.start,
-  thisLayer: ({ layer, t, home }) => layerObject(layer, t, home),
-  thisComp: ({ home, t, expression }) => compObject({ home, t, expression }),
+  thisLayer: ({ layer, t, scope }) => layerObject(layer, t, scope),
+  thisComp: ({ scope, t, expression }) => compObject({ scope, t, expression }),
   comp: called(comp),
   amplitude: called(amplitude),
 

@@ -56,7 +56,7 @@ export function loop(property: EvaluatedProperty, [kind, n]: Value[], back: bool
   const { t } = property;
   if (last < 1 || span <= MIN_SPAN || (back ? t >= start : t <= end)) return property.value;
 
-  const frame = 1 / property.home.comp.fps;
+  const frame = 1 / property.scope.comp.fps;
   if (type === "continue")
     return back ? continuedValue(property, start, frame) : continuedValue(property, end, -frame);
   const turns = (back ? start - t : t - start) / span;

@@ -11,8 +11,8 @@ import { numberOf, textOf } from "../script/convert";
 import { fail } from "../script/failure";
 import { get } from "../script/members";
 import { isObject, ReadOnlyObject, ScriptFunction, type Value, withMembers } from "../script/things";
-import { layerCalled } from "./names";
-import { type CompositionScope, inside } from "./place";
+import { layerByNameOrNumber } from "./names";
+import { type CompositionScope, inComposition } from "./place";
 
 /** Number of script steps charged for reading a layer, which takes longer than a normal step. */
 const READ_STEPS = 20;
@@ -36,7 +36,7 @@ export function readOnlyObject<T>(members: Members<T>, source: T, numericValue?:
 interface LayerAt {
   layer: Layer;
   t: number;
-  home: CompositionScope;
+  scope: CompositionScope;
 }
 
 interface PropAt extends LayerAt {
@@ -47,10 +47,10 @@ interface PropAt extends LayerAt {
  * Returns the final value of a property for a script. If an expression reads its own property, it gets the value
  * without the expression.
  */
-function finalAt({ layer, prop, home }: PropAt, t: number): PropValue | undefined {
+function finalAt({ layer, prop, scope }: PropAt, t: number): PropValue | undefined {
   countSteps(READ_STEPS);
   const read = isRunning(layer.id, prop) ? Anim.valueRaw : Anim.value;
-  return inside(home, () => read(layer, prop, t));
+  return inComposition(scope, () => read(layer, prop, t));
 }
 
 const plainAt = (of: PropAt, t: number): Value => {
@@ -105,28 +105,28 @@ function effect(at: LayerAt): Value {
  * Creates the script function `toWorld` or `fromWorld`, which converts between points of a layer and of the
  * composition. Points of a layer are measured from the top left corner of its frame.
  */
-function mapping({ layer, t, home }: LayerAt, outwards: boolean): Value {
+function mapping({ layer, t, scope }: LayerAt, outwards: boolean): Value {
   return new ScriptFunction(outwards ? "toWorld" : "fromWorld", ([point, time]) => {
     countSteps(READ_STEPS);
     const [x, y] = [0, 1].map((i) => numberOf(get(point, i)));
     const at = time === undefined ? t : numberOf(time);
-    return inside(home, () => {
+    return inComposition(scope, () => {
       const [left, top] = Renderer.layerOff(layer);
-      const way = outwards ? Renderer.toComp : Renderer.toLocal;
-      const found = outwards ? way(layer, at, x! - left, y! - top) : way(layer, at, x!, y!);
+      const convert = outwards ? Renderer.toComp : Renderer.toLocal;
+      const found = outwards ? convert(layer, at, x! - left, y! - top) : convert(layer, at, x!, y!);
       return outwards ? [found.x, found.y] : [found.x + left, found.y + top];
     });
   });
 }
 
-const sizeOf = ({ layer, home }: LayerAt) => inside(home, () => Renderer.layerSize(layer));
-const parentOf = ({ layer, home }: LayerAt) => inside(home, () => Renderer.parentOf(layer));
+const sizeOf = ({ layer, scope }: LayerAt) => inComposition(scope, () => Renderer.layerSize(layer));
+const parentOf = ({ layer, scope }: LayerAt) => inComposition(scope, () => Renderer.parentOf(layer));
 
 const LAYER: Members<LayerAt> = {
   ...TRANSFORM,
   transform: (at) => readOnlyObject(TRANSFORM, at),
   name: ({ layer }) => layer.name,
-  index: ({ layer, home }) => home.layers.indexOf(layer) + 1,
+  index: ({ layer, scope }) => scope.layers.indexOf(layer) + 1,
   inPoint: ({ layer }) => layer.start,
   outPoint: ({ layer }) => layer.start + layer.dur,
   startTime: ({ layer }) => layer.start,
@@ -138,7 +138,7 @@ const LAYER: Members<LayerAt> = {
   hasParent: (at) => Boolean(parentOf(at)),
   parent(at) {
     const layer = parentOf(at);
-    return layer ? layerObject(layer, at.t, at.home) : null;
+    return layer ? layerObject(layer, at.t, at.scope) : null;
   },
   toWorld: (at) => mapping(at, true),
   toComp: (at) => mapping(at, true),
@@ -149,8 +149,8 @@ const LAYER: Members<LayerAt> = {
   amplitudeAt: (at) => new ScriptFunction("amplitudeAt", ([t]) => levelAt(at, numberOf(t))),
 };
 
-export function layerObject(layer: Layer, t: number, home: CompositionScope): ReadOnlyObject {
-  const object = readOnlyObject(LAYER, { layer, t, home });
+export function layerObject(layer: Layer, t: number, scope: CompositionScope): ReadOnlyObject {
+  const object = readOnlyObject(LAYER, { layer, t, scope });
   layerOfObject.set(object, layer);
   return object;
 }
@@ -163,57 +163,70 @@ export function findLayer(layers: readonly Layer[], sought: Value): Layer {
   if (known) return known;
   const index = isObject(sought) && get(sought, "name") ? get(sought, "index") : undefined;
   const indexOrName = index ? numberOf(index) : sought;
-  const said = typeof indexOrName === "number" ? indexOrName : textOf(indexOrName);
-  return layerCalled(layers, said) ?? noLayer(typeof said === "number" ? sought : said);
+  const nameOrNumber = typeof indexOrName === "number" ? indexOrName : textOf(indexOrName);
+  return (
+    layerByNameOrNumber(layers, nameOrNumber) ??
+    noLayer(typeof nameOrNumber === "number" ? sought : nameOrNumber)
+  );
 }
 
-const noLayer = (said: Value): never =>
-  fail(typeof said === "string" ? `Không tìm thấy lớp "${said}"` : `Không có lớp số ${textOf(said)}`);
+const noLayer = (nameOrNumber: Value): never =>
+  fail(
+    typeof nameOrNumber === "string"
+      ? `Không tìm thấy lớp "${nameOrNumber}"`
+      : `Không có lớp số ${textOf(nameOrNumber)}`,
+  );
 
-/** A composition in a script. `inComp` is the name with which the script has found it; undefined for its own. */
+/**
+ * A composition that a script uses. `inComp` is the name by which the script has found it; undefined for the
+ * composition of the script's own layer.
+ */
 interface CompAt {
-  home: CompositionScope;
+  scope: CompositionScope;
   t: number;
   expression: LayerExpression | undefined;
   inComp?: string;
 }
 
 /** Finds a layer by its id. It may have moved to another composition since the user has entered its name. */
-function layerById(id: string, { home, t }: CompAt): LayerAt | null {
-  const own = layerIn(home.layers, id);
-  if (own) return { layer: pieceAt(own, t, home.layers), t, home };
+function layerById(id: string, { scope, t }: CompAt): LayerAt | null {
+  const own = layerIn(scope.layers, id);
+  if (own) return { layer: pieceAt(own, t, scope.layers), t, scope };
   const other = Project.getCompData(Project.compIdOf(id));
   const layer = other && layerIn(other.layers, id);
   if (!layer) return null;
-  const time = App.Amplitude?.mapTime(home.comp.id, other.comp.id, t) ?? t;
-  return { layer: pieceAt(layer, time, other.layers), t: time, home: other };
+  const time = App.Amplitude?.mapTime(scope.comp.id, other.comp.id, t) ?? t;
+  return { layer: pieceAt(layer, time, other.layers), t: time, scope: other };
 }
 
-/** Returns the layer that the user meant when entering the text, or else the one that has this name or number now. */
+/**
+ * Returns the layer to which the text referred when the user entered it. If its id wasn't stored, returns the layer
+ * that has this name or number now.
+ */
 function soughtLayer(at: CompAt, sought: Value): LayerAt {
-  const isSaid = typeof sought === "string" || typeof sought === "number";
-  const id = isSaid ? at.expression?.layers?.[callText("layer", sought, at.inComp)] : undefined;
+  const isNameOrNumber = typeof sought === "string" || typeof sought === "number";
+  const id = isNameOrNumber ? at.expression?.layers?.[callText("layer", sought, at.inComp)] : undefined;
   if (id !== undefined) return layerById(id, at) ?? noLayer(sought);
-  const { home, t } = at;
-  const found = findLayer(home.layers, sought);
+  const { scope, t } = at;
+  const found = findLayer(scope.layers, sought);
   // The parts of a cut clip share a name, but not a number.
-  return { layer: typeof sought === "string" ? pieceAt(found, t, home.layers) : found, t, home };
+  return { layer: typeof sought === "string" ? pieceAt(found, t, scope.layers) : found, t, scope };
 }
 
 const COMP: Members<CompAt> = {
-  name: ({ home }) => home.comp.name,
-  width: ({ home }) => home.comp.width,
-  height: ({ home }) => home.comp.height,
-  duration: ({ home }) => home.comp.duration,
-  frameDuration: ({ home }) => 1 / home.comp.fps,
-  fps: ({ home }) => home.comp.fps,
-  numLayers: ({ home }) => home.layers.length,
+  name: ({ scope }) => scope.comp.name,
+  width: ({ scope }) => scope.comp.width,
+  height: ({ scope }) => scope.comp.height,
+  duration: ({ scope }) => scope.comp.duration,
+  frameDuration: ({ scope }) => 1 / scope.comp.fps,
+  fps: ({ scope }) => scope.comp.fps,
+  numLayers: ({ scope }) => scope.layers.length,
   time: ({ t }) => t,
   layer: (at) =>
     new ScriptFunction("layer", ([sought]) => {
-      countSteps(1 + (at.home.layers.length >> 4));
-      const { layer, t, home } = soughtLayer(at, sought);
-      return layerObject(layer, t, home);
+      countSteps(1 + (at.scope.layers.length >> 4));
+      const { layer, t, scope } = soughtLayer(at, sought);
+      return layerObject(layer, t, scope);
     }),
 };
 

@@ -13,7 +13,7 @@ export interface CompositionScope {
 
 /** The property for which an expression is evaluated, and the moment. */
 export interface EvaluatedProperty {
-  home: CompositionScope;
+  scope: CompositionScope;
   layer: Layer;
   prop: string;
   /** Time in seconds for which the property's value is calculated. */
@@ -40,9 +40,19 @@ export function evaluatedPropertyAt(
   t: number,
   keyed: PropValue,
 ): EvaluatedProperty {
-  const home = { comp: Renderer.curComp(), layers: Renderer.curLayers() };
-  const random = new Random(hashOf(`${layer.origin ?? layer.id}|${prop}`), Math.round(t * home.comp.fps));
-  return { home, layer, prop, t, time: t, keyed, value: copy(keyed), random, expression: layer.expr?.[prop] };
+  const scope = { comp: Renderer.curComp(), layers: Renderer.curLayers() };
+  const random = new Random(hashOf(`${layer.origin ?? layer.id}|${prop}`), Math.round(t * scope.comp.fps));
+  return {
+    scope,
+    layer,
+    prop,
+    t,
+    time: t,
+    keyed,
+    value: copy(keyed),
+    random,
+    expression: layer.expr?.[prop],
+  };
 }
 
 export const rawAt = ({ layer, prop, keyed }: EvaluatedProperty, t: number): PropValue =>
@@ -51,7 +61,7 @@ export const rawAt = ({ layer, prop, keyed }: EvaluatedProperty, t: number): Pro
 /**
  * Runs `work` as if the composition were being drawn, so that parents and `thisComp` refer to the right composition.
  */
-export function inside<T>({ comp, layers }: CompositionScope, work: () => T): T {
+export function inComposition<T>({ comp, layers }: CompositionScope, work: () => T): T {
   if (layers === Renderer.curLayers()) return work();
   return Renderer.within({ cur: Project.getCompData(comp.id) }, work);
 }

@@ -10,14 +10,14 @@ const METHODS = { number: ["valueOf", "toString"], string: ["toString", "valueOf
  * Joins an array into a string. An array may contain the same array many times, and joining could then take almost
  * forever. Unlike the browser's own `join`, this function counts its steps and stops the script at a limit.
  */
-export function join(list: readonly Value[], between = ",", inside: readonly unknown[] = []): string {
-  if (inside.includes(list)) return "";
-  countStepsForLength(list.length + 16 * inside.length);
+export function join(list: readonly Value[], between = ",", outerLists: readonly unknown[] = []): string {
+  if (outerLists.includes(list)) return "";
+  countStepsForLength(list.length + 16 * outerLists.length);
   let text = "";
   for (let i = 0; i < list.length; i++) {
     const entry = list[i];
     if (i) text += between;
-    if (Array.isArray(entry)) text += join(entry, ",", [...inside, list]);
+    if (Array.isArray(entry)) text += join(entry, ",", [...outerLists, list]);
     else if (entry !== null && entry !== undefined) text += textOf(entry);
     checkLength(text.length);
   }
@@ -27,13 +27,13 @@ export function join(list: readonly Value[], between = ",", inside: readonly unk
 const errorText = ({ fields, kind }: ScriptObject): string =>
   [fields.get("name") ?? kind, fields.get("message")].filter(Boolean).map(textOf).join(": ");
 
-function ownPrimitive(thing: ScriptObject, preferred: keyof typeof METHODS): Primitive {
+function ownPrimitive(object: ScriptObject, preferred: keyof typeof METHODS): Primitive {
   for (const name of METHODS[preferred]) {
-    const method = thing.fields.get(name);
-    const value = method instanceof ScriptFunction ? method.run([], thing) : thing;
+    const method = object.fields.get(name);
+    const value = method instanceof ScriptFunction ? method.run([], object) : object;
     if (!isObject(value)) return value;
   }
-  return thing.kind === "Object" ? "[object Object]" : errorText(thing);
+  return object.kind === "Object" ? "[object Object]" : errorText(object);
 }
 
 /** Converts an object into the value that it has in arithmetic and comparisons. */

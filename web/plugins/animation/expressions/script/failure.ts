@@ -8,12 +8,12 @@ export class Thrown {
   constructor(readonly value: Value) {}
 }
 
-export const errorThing = (kind: string, message: string): ScriptObject =>
+export const errorObject = (kind: string, message: string): ScriptObject =>
   new ScriptObject(new Map([["message", message]]), kind);
 
 /** Throws an error that the script can catch. */
 export function fail(message: string, kind = "Error"): never {
-  throw new Thrown(errorThing(kind, message));
+  throw new Thrown(errorObject(kind, message));
 }
 
 export const failType = (message: string): never => fail(message, "TypeError");

@@ -38,8 +38,8 @@ function ofText(text: string, key: Value): Value {
   return name === "length" ? text.length : TEXT.get(name);
 }
 
-function ofThing(thing: ScriptObject, name: string): Value {
-  const { fields, kind } = thing;
+function ofThing(object: ScriptObject, name: string): Value {
+  const { fields, kind } = object;
   if (fields.has(name)) return fields.get(name);
   if (name === "hasOwnProperty") return new ScriptFunction(name, ([key]) => fields.has(textOf(key)));
   if (name === "name" && kind !== "Object") return kind;
@@ -58,17 +58,18 @@ function ofPattern(pattern: ScriptRegExp, name: string): Value {
 }
 
 /** Reads a member of a value. Every access to members goes through this function. */
-export function get(of: Value, key: Value): Value {
-  if (Array.isArray(of)) return ofList(of, key);
-  if (typeof of === "string") return ofText(of, key);
-  if (of === undefined || of === null) return failType(`Không đọc được "${textOf(key)}" của ${of}`);
+export function get(target: Value, key: Value): Value {
+  if (Array.isArray(target)) return ofList(target, key);
+  if (typeof target === "string") return ofText(target, key);
+  if (target === undefined || target === null)
+    return failType(`Không đọc được "${textOf(key)}" của ${target}`);
   const name = textOf(key);
-  if (of instanceof ReadOnlyObject)
-    return of.read(name) ?? (of.inner === undefined ? OBJECT : NUMBER).get(name);
-  if (of instanceof ScriptObject) return ofThing(of, name);
-  if (of instanceof ScriptFunction) return ofFunc(of, name);
-  if (of instanceof ScriptRegExp) return ofPattern(of, name);
-  return typeof of === "number" ? NUMBER.get(name) : OBJECT.get(name);
+  if (target instanceof ReadOnlyObject)
+    return target.read(name) ?? (target.inner === undefined ? OBJECT : NUMBER).get(name);
+  if (target instanceof ScriptObject) return ofThing(target, name);
+  if (target instanceof ScriptFunction) return ofFunc(target, name);
+  if (target instanceof ScriptRegExp) return ofPattern(target, name);
+  return typeof target === "number" ? NUMBER.get(name) : OBJECT.get(name);
 }
 
 function setInList(list: Value[], key: Value, value: Value): void {
@@ -91,26 +92,29 @@ function setInList(list: Value[], key: Value, value: Value): void {
  * Sets a member of a value. Objects that the editor provides, such as layers and `Math`, are read-only: setting their
  * members has no effect.
  */
-export function set(of: Value, key: Value, value: Value): void {
-  if (of === undefined || of === null) failType(`Không đặt được "${textOf(key)}" của ${of}`);
-  if (Array.isArray(of)) setInList(of, key, value);
-  else if (of instanceof ScriptObject) {
-    of.fields.set(textOf(key), value);
-    checkLength(of.fields.size);
-  } else if (of instanceof ScriptFunction && of.own) (of.fields ??= new Map()).set(textOf(key), value);
-  else if (of instanceof ScriptRegExp && key === "lastIndex") of.lastIndex = Math.max(0, listIndexOf(value));
+export function set(target: Value, key: Value, value: Value): void {
+  if (target === undefined || target === null) failType(`Không đặt được "${textOf(key)}" của ${target}`);
+  if (Array.isArray(target)) setInList(target, key, value);
+  else if (target instanceof ScriptObject) {
+    target.fields.set(textOf(key), value);
+    checkLength(target.fields.size);
+  } else if (target instanceof ScriptFunction && target.own)
+    (target.fields ??= new Map()).set(textOf(key), value);
+  else if (target instanceof ScriptRegExp && key === "lastIndex")
+    target.lastIndex = Math.max(0, listIndexOf(value));
 }
 
-export function has(of: Value, key: Value): boolean {
-  if (!isObject(of)) failType(`Không tìm được "${textOf(key)}" trong ${typeOf(of)}`);
-  if (Array.isArray(of)) return key === "length" || (listIndexOf(key) >= 0 && listIndexOf(key) < of.length);
-  return of instanceof ScriptObject ? of.fields.has(textOf(key)) : get(of, key) !== undefined;
+export function has(target: Value, key: Value): boolean {
+  if (!isObject(target)) failType(`Không tìm được "${textOf(key)}" trong ${typeOf(target)}`);
+  if (Array.isArray(target))
+    return key === "length" || (listIndexOf(key) >= 0 && listIndexOf(key) < target.length);
+  return target instanceof ScriptObject ? target.fields.has(textOf(key)) : get(target, key) !== undefined;
 }
 
-export function remove(of: Value, key: Value): boolean {
-  if (of instanceof ScriptObject) of.fields.delete(textOf(key));
-  else if (Array.isArray(of) && listIndexOf(key) >= 0 && listIndexOf(key) < of.length)
-    of[listIndexOf(key)] = undefined;
+export function remove(target: Value, key: Value): boolean {
+  if (target instanceof ScriptObject) target.fields.delete(textOf(key));
+  else if (Array.isArray(target) && listIndexOf(key) >= 0 && listIndexOf(key) < target.length)
+    target[listIndexOf(key)] = undefined;
   return true;
 }
 
@@ -124,14 +128,14 @@ const CHARS_PER_NAME = 4;
  * Returns the names over which `for … in` iterates in a script. Numbers come first. Listing the names counts towards
  * the script's step limit.
  */
-export function keysOf(of: Value): string[] {
-  if (Array.isArray(of) || typeof of === "string") {
-    countStepsForLength(CHARS_PER_NAME * of.length);
-    return Array.from(of as ArrayLike<Value>, (_, i) => String(i));
+export function keysOf(target: Value): string[] {
+  if (Array.isArray(target) || typeof target === "string") {
+    countStepsForLength(CHARS_PER_NAME * target.length);
+    return Array.from(target as ArrayLike<Value>, (_, i) => String(i));
   }
-  if (!(of instanceof ScriptObject)) return [];
-  countStepsForLength(CHARS_PER_NAME * of.fields.size);
-  const names = [...of.fields.keys()];
+  if (!(target instanceof ScriptObject)) return [];
+  countStepsForLength(CHARS_PER_NAME * target.fields.size);
+  const names = [...target.fields.keys()];
   const numbers = names.filter((name) => listIndexOf(name) >= 0);
   if (!numbers.length) return names;
   return [...numbers.sort((a, b) => Number(a) - Number(b)), ...names.filter((name) => listIndexOf(name) < 0)];

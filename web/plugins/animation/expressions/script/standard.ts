@@ -1,6 +1,6 @@
 import { checkLength, countStepsForLength } from "./budget";
 import { itemsOf, listOf, numberOf, textOf, truthOf, wholeOf } from "./convert";
-import { errorThing, fail, failType } from "./failure";
+import { errorObject, fail, failType } from "./failure";
 import { parseJson, writeJson } from "./json";
 import { get, keysOf, set } from "./members";
 import { patternOf } from "./methods/find";
@@ -182,12 +182,12 @@ const LIST = constructorFunction("Array", newList, {
   members: { isArray: ([value]) => Array.isArray(value), from: listFrom, of: (args) => args.slice() },
 });
 
-const entries: Run = ([of]) => keysOf(of).map((key) => [key, get(of, key)]);
+const entries: Run = ([object]) => keysOf(object).map((key) => [key, get(object, key)]);
 
 function fromEntries([pairs]: Value[]): Value {
-  const thing = new ScriptObject();
-  for (const pair of itemsOf(pairs)) set(thing, get(pair, 0), get(pair, 1));
-  return thing;
+  const object = new ScriptObject();
+  for (const pair of itemsOf(pairs)) set(object, get(pair, 0), get(pair, 1));
+  return object;
 }
 
 function assign([target, ...sources]: Value[]): Value {
@@ -204,13 +204,13 @@ const OBJECT = constructorFunction("Object", toObject, {
     assign,
     entries,
     fromEntries,
-    keys: ([of]) => keysOf(of),
-    values: ([of]) => keysOf(of).map((key) => get(of, key)),
+    keys: ([object]) => keysOf(object),
+    values: ([object]) => keysOf(object).map((key) => get(object, key)),
   },
 });
 
 const newError = ([message]: Value[]): Value =>
-  errorThing("Error", message === undefined ? "" : textOf(message));
+  errorObject("Error", message === undefined ? "" : textOf(message));
 const newPattern = ([source, flags]: Value[]): Value => {
   const known = source instanceof ScriptRegExp ? source : undefined;
   return patternOf(
@@ -258,12 +258,12 @@ export const STANDARD: ReadonlyMap<string, Value> = new Map<string, Value>([
 ]);
 
 /** Creates an object as `new` does. */
-export function construct(of: Value, args: Value[]): Value {
-  if (!(of instanceof ScriptFunction) || !(of.make || of.own))
+export function construct(maker: Value, args: Value[]): Value {
+  if (!(maker instanceof ScriptFunction) || !(maker.make || maker.own))
     return failType("Giá trị không dùng được với new");
-  if (of.make) return of.make(args);
+  if (maker.make) return maker.make(args);
   const object = new ScriptObject();
-  object.maker = of;
-  const result = of.run(args, object);
+  object.maker = maker;
+  const result = maker.run(args, object);
   return isObject(result) ? result : object;
 }

@@ -1,7 +1,7 @@
 import { App } from "../../../../core/app";
 import type { MediaItem } from "../../../../core/records";
 import { Media } from "../../../../engine/media/api";
-import { type Here, here } from "../../../../model/moment";
+import { currentDestination, type Destination } from "../../../../model/moment";
 import { UI } from "../../../../ui/api";
 import { dragsEnded } from "../../../../ui/drag";
 import type { PsdImportApi, PsdImportOptions } from "../../psd-api";
@@ -20,7 +20,7 @@ async function place(
   items: MediaItem[],
   file: File,
   options: PsdImportOptions,
-  destination: Here,
+  destination: Destination,
 ): Promise<void> {
   const { psdW, psdH } = items[0]!.psd!;
   const placing = { ...options, psdW, psdH, destination };
@@ -36,7 +36,7 @@ async function place(
 }
 
 export const importing = {
-  async handle(file, { signal, step, asked: destination = here() } = {}) {
+  async handle(file, { signal, step, destination = currentDestination() } = {}) {
     UI.toast(`Đang đọc PSD: ${file.name}...`);
     const psd = await readDocument(file);
     const found = picturesIn(psd.children);
@@ -81,6 +81,6 @@ export const importing = {
     const room = App.project.comp.duration - App.state.time;
     const duration = room > MIN_CLIP_SECONDS ? room : DEFAULT_CLIP_SECONDS;
     const placing = { mode: "layers", resize: false, autoRig: true, duration, psdW, psdH } as const;
-    await placeComp(layers, group, { ...placing, destination: here() });
+    await placeComp(layers, group, { ...placing, destination: currentDestination() });
   },
 } satisfies PsdImportApi;

@@ -1,7 +1,7 @@
 import { App } from "../../../../core/app";
 import type { Layer, MediaItem } from "../../../../core/records";
 import { util } from "../../../../core/util";
-import type { Here } from "../../../../model/moment";
+import type { Destination } from "../../../../model/moment";
 import { Project } from "../../../../model/project/api";
 import { dragsEnded } from "../../../../ui/drag";
 import type { PsdImportOptions } from "../../psd-api";
@@ -14,7 +14,7 @@ type Size = Pick<NonNullable<MediaItem["psd"]>, "psdW" | "psdH">;
 export type Placing = Pick<PsdImportOptions, "mode" | "resize" | "duration"> &
   Size & {
     /** The composition and time at which the user started the import. The layers are added there. */
-    destination: Here;
+    destination: Destination;
   };
 
 /**

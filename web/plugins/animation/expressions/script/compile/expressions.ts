@@ -33,21 +33,21 @@ export function listCode(
   };
 }
 
-function thingCode({ properties }: ObjectExpression, scope: Scope): Code {
+function objectCode({ properties }: ObjectExpression, scope: Scope): Code {
   const parts = properties.map((one) =>
     one.type === "SpreadElement"
       ? { value: codeOf(one.argument, scope) }
       : { key: keyCode(one.computed, one.key, scope), value: codeOf(one.value, scope) },
   );
   return (frame) => {
-    const thing = new ScriptObject();
+    const object = new ScriptObject();
     for (const part of parts) {
       const key = part.key?.(frame);
       const value = part.value(frame);
-      if (part.key) set(thing, key, value);
-      else for (const name of keysOf(value)) set(thing, name, get(value, name));
+      if (part.key) set(object, key, value);
+      else for (const name of keysOf(value)) set(object, name, get(value, name));
     }
-    return thing;
+    return object;
   };
 }
 
@@ -107,7 +107,7 @@ addCodes({
   Identifier: ({ name }, scope) => reader(name, scope),
   ThisExpression: (_, scope) => (scope.find("this") ? reader("this", scope) : () => undefined),
   ArrayExpression: ({ elements }, scope) => listCode(elements, scope),
-  ObjectExpression: thingCode,
+  ObjectExpression: objectCode,
   TemplateLiteral({ quasis, expressions }, scope) {
     const parts = expressions.map((one) => codeOf(one, scope));
     const texts = quasis.map(({ value }) => value.cooked ?? "");
@@ -130,8 +130,8 @@ addCodes({
     };
   },
   ConditionalExpression({ test, consequent, alternate }, scope) {
-    const [asked, yes, no] = [test, consequent, alternate].map((one) => codeOf(one, scope));
-    return (frame) => (truthOf(asked!(frame)) ? yes!(frame) : no!(frame));
+    const [condition, yes, no] = [test, consequent, alternate].map((one) => codeOf(one, scope));
+    return (frame) => (truthOf(condition!(frame)) ? yes!(frame) : no!(frame));
   },
   LogicalExpression({ operator, left, right }, scope) {
     const [a, b] = [codeOf(left, scope), codeOf(right, scope)];

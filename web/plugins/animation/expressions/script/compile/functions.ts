@@ -39,10 +39,10 @@ export function functionOf(node: FunctionNode, outer: Scope): (frame: Frame) => 
   const [levels, steps] = [levelsOf(node), stepsOf(node)];
   const length = node.params.findIndex(({ type }) => type === "RestElement" || type === "AssignmentPattern");
 
-  return (around) => {
+  return (outerFrame) => {
     const run = (args: Value[], receiver: Value): Value => {
       enter(levels, steps);
-      const frame = frameOf(scope, around);
+      const frame = frameOf(scope, outerFrame);
       if (bindsThis) [frame.values[own[0]!], frame.values[own[1]!]] = [receiver, args];
       if (self >= 0) frame.values[self] = func;
       for (const index of newVars) frame.values[index] = undefined;

@@ -76,15 +76,15 @@ const outwards = (jump: Jump): Jump | undefined =>
 
 const labelsOf = new WeakMap<AnyNode, string[]>();
 
-interface Turn {
+interface IterationResult {
   done: boolean;
   jump?: Jump;
 }
 
-const GOES_ON: Turn = { done: false };
+const GOES_ON: IterationResult = { done: false };
 
 /** Compiles a loop's body. The result runs one iteration and tells whether the loop has ended. */
-function loop(node: AnyNode, body: Action): (frame: Frame) => Turn {
+function loop(node: AnyNode, body: Action): (frame: Frame) => IterationResult {
   const labels = labelsOf.get(node) ?? [];
   const steps = stepsOf(node);
   return (frame) => {
@@ -120,12 +120,12 @@ function eachOf(node: AnyNode & EachNode, outer: Scope, items: (value: Value) =>
   const target = left.type === "VariableDeclaration" ? left.declarations[0]!.id : left;
   const put: Assign = targetOf(target, scope, left.type === "VariableDeclaration");
   const source = codeOf(node.right, outer);
-  const turn = loop(node, actionOf(node.body, scope));
+  const runIteration = loop(node, actionOf(node.body, scope));
   return (frame) => {
     for (const item of items(source(frame))) {
       const own = scope === outer ? frame : frameOf(scope, frame);
       put(own, item);
-      const { done, jump } = turn(own);
+      const { done, jump } = runIteration(own);
       if (done) return jump;
     }
     return undefined;
@@ -185,17 +185,17 @@ addActions({
     };
   },
   IfStatement({ test, consequent, alternate }, scope) {
-    const asked = codeOf(test, scope);
+    const condition = codeOf(test, scope);
     const yes = actionOf(consequent, scope);
     const no = alternate && actionOf(alternate, scope);
-    return (frame) => (truthOf(asked(frame)) ? yes(frame) : no?.(frame));
+    return (frame) => (truthOf(condition(frame)) ? yes(frame) : no?.(frame));
   },
   WhileStatement(node, scope) {
     const test = codeOf(node.test, scope);
-    const turn = loop(node, actionOf(node.body, scope));
+    const runIteration = loop(node, actionOf(node.body, scope));
     return (frame) => {
       while (truthOf(test(frame))) {
-        const { done, jump } = turn(frame);
+        const { done, jump } = runIteration(frame);
         if (done) return jump;
       }
       return undefined;
@@ -203,10 +203,10 @@ addActions({
   },
   DoWhileStatement(node, scope) {
     const test = codeOf(node.test, scope);
-    const turn = loop(node, actionOf(node.body, scope));
+    const runIteration = loop(node, actionOf(node.body, scope));
     return (frame) => {
       do {
-        const { done, jump } = turn(frame);
+        const { done, jump } = runIteration(frame);
         if (done) return jump;
       } while (truthOf(test(frame)));
       return undefined;
@@ -218,13 +218,13 @@ addActions({
     const begin = init && (init.type === "VariableDeclaration" ? actionOf(init, scope) : codeOf(init, scope));
     const test = node.test && codeOf(node.test, scope);
     const update = node.update && codeOf(node.update, scope);
-    const turn = loop(node, actionOf(node.body, scope));
+    const runIteration = loop(node, actionOf(node.body, scope));
     const hasClosures = scope !== outer && holdsFunction(node);
     return (around) => {
       let frame = scope === outer ? around : frameOf(scope, around);
       begin?.(frame);
       while (!test || truthOf(test(frame))) {
-        const { done, jump } = turn(frame);
+        const { done, jump } = runIteration(frame);
         if (done) return jump;
         // Functions created in this iteration keep its variables, so the next iteration gets copies.
         if (hasClosures) frame = { values: frame.values.slice(), outer: around };

@@ -15,7 +15,7 @@ export function keyCode(computed: boolean, key: AnyNode, scope: Scope): Code {
   return () => name;
 }
 
-function toList(elements: readonly (Pattern | null)[], scope: Scope, isDeclaration: boolean): Assign {
+function toArrayPattern(elements: readonly (Pattern | null)[], scope: Scope, isDeclaration: boolean): Assign {
   const rest = elements.findIndex((one) => one?.type === "RestElement");
   const targets = elements.map((one) => one && targetOf(one, scope, isDeclaration));
   return (frame, value) => {
@@ -25,7 +25,7 @@ function toList(elements: readonly (Pattern | null)[], scope: Scope, isDeclarati
   };
 }
 
-function toThing(
+function toObjectPattern(
   properties: readonly (AssignmentProperty | RestElement)[],
   scope: Scope,
   isDeclaration: boolean,
@@ -66,9 +66,9 @@ export function targetOf(node: Pattern | AnyNode, scope: Scope, isDeclaration = 
       return (frame, value) => set(of(frame), key(frame), value);
     }
     case "ArrayPattern":
-      return toList(node.elements, scope, isDeclaration);
+      return toArrayPattern(node.elements, scope, isDeclaration);
     case "ObjectPattern":
-      return toThing(node.properties, scope, isDeclaration);
+      return toObjectPattern(node.properties, scope, isDeclaration);
     case "RestElement":
       return targetOf(node.argument, scope, isDeclaration);
     case "AssignmentPattern": {
