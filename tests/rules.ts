@@ -29,7 +29,7 @@ export async function documentFaults(): Promise<string[]> {
   const drawing = drawings[page.drawingsChecked % drawings.length];
   if (drawing && (await outdated(drawing.rt))) faults.push(`${drawing.id} would be saved as it was`);
   const keyIds = new Set<string>();
-  for (const { comp, layers } of App.Project.allComps()) {
+  for (const { comp, layers } of App.Project.storedComps()) {
     unique(comp.id, "composition");
     const lastOfRow = new Map<string, { end: number; index: number }>();
     const ids = new Set(layers.map((layer) => layer.id));

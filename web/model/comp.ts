@@ -74,9 +74,6 @@ export const unknownLayersIn = ({ aside }: Composition): Layer[] =>
 export const layersAside = (): Layer[] =>
   [...App.project.comps.values()].flatMap(({ comp }) => unknownLayersIn(comp));
 
-/** Whether the composition is left out where the user sees all compositions of the project. */
-export const isHidden = ({ swOf, hidden }: Composition): boolean => Boolean(swOf || hidden);
-
 /** Returns the settings of a new composition. The caller sets the id. */
 export function defaultComp(): Composition {
   return {

@@ -11,12 +11,10 @@ export const namedByAny = (layers: Iterable<Layer>, kind: RefKind): Set<string> 
 
 /**
  * Returns all layers of the project that refer to this id, for example all layers that use a media item. Includes
- * layers whose types this version of the program doesn't know (`layersAside`), but not those of hidden copies, which the
- * user can't delete.
+ * layers whose types this version of the program doesn't know (`layersAside`).
  */
 export function usersOf(kind: RefKind, id: string): Layer[] {
-  const layers = Project.allComps().flatMap((data) => (data.comp.hidden ? [] : data.layers));
-  return [...layers, ...layersAside()].filter((layer) => namedBy(layer, kind).has(id));
+  return [...Project.allLayers(), ...layersAside()].filter((layer) => namedBy(layer, kind).has(id));
 }
 
 /**

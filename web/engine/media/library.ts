@@ -185,8 +185,7 @@ export const library = {
     if (!App.Formats.isProjectName(group)) return undefined;
     const name = group.replace(/\.[^.]+$/, "");
     const { rootId } = App.project;
-    const isMeant = ({ id, comp }: CompData & { id: string }) =>
-      id !== rootId && !comp.hidden && isSameName(comp.name, name);
+    const isMeant = ({ id, comp }: CompData & { id: string }) => id !== rootId && isSameName(comp.name, name);
     return Project.allComps().find(isMeant)?.id;
   },
 

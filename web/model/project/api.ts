@@ -244,9 +244,21 @@ export interface ProjectApi {
   /** Returns the shortest allowed duration of a composition in seconds. */
   minDuration(comp?: Composition): number;
   newProject(): void;
+  /** Returns the layers of all compositions, without hidden copies. */
   allLayers(): Layer[];
   getCompData(id: string | null | undefined): CompData | null;
+  /**
+   * Returns all compositions, the open one first. Hidden copies (`comp.hidden`) are left out: nothing may list, count,
+   * name or follow them.
+   */
   allComps(): (CompData & { id: string })[];
+  /**
+   * Returns all compositions that belong to the document, also hidden copies. Only for work on the document as a whole,
+   * such as saving it, freeing its memory or choosing unused ids.
+   */
+  storedComps(): (CompData & { id: string })[];
+  /** Returns the layers of all compositions that belong to the document, also those of hidden copies. */
+  storedLayers(): Layer[];
   /** Returns the number in an id, for example 12 for "L12". */
   idNum(id: string | number): number;
   usedCompIds(): Set<string>;

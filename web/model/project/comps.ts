@@ -31,14 +31,15 @@ export const comps = {
     return App.project.comps.get(id ?? "") ?? null;
   },
 
-  allComps() {
+  allComps: () => Project.storedComps().filter(({ comp }) => !comp.hidden),
+
+  storedComps() {
     const { comps, openId } = App.project;
     const all = [...comps].map(([id, data]) => ({ id, ...data }));
-    // Whoever looks for something by its name must find it in a hidden copy last.
-    const rank = ({ id, comp }: { id: string; comp: Composition }) =>
-      id === openId ? 0 : comp.hidden ? 2 : 1;
-    return all.sort((a, b) => rank(a) - rank(b));
+    return all.sort((a, b) => Number(b.id === openId) - Number(a.id === openId));
   },
+
+  storedLayers: () => Project.storedComps().flatMap(({ layers }) => layers),
 
   createComp(options: Partial<Composition> = {}): string {
     const { comps, comp: open } = App.project;

@@ -164,7 +164,7 @@ export function keepWhole(data: CompData, time: number): CompData | null {
 /** Notes that parts of cut clips were edited if `isChanged` returns true for a composition in them. */
 function noteEdited(isChanged: (id: string) => boolean, isPart = (_: Composition) => true): void {
   for (const { id, comp } of Project.allComps()) {
-    if (!comp.cut?.whole || comp.cut.edited || comp.hidden || !isPart(comp)) continue;
+    if (!comp.cut?.whole || comp.cut.edited || !isPart(comp)) continue;
     if ([...compsWithin([id])].some(isChanged)) comp.cut.edited = true;
   }
 }

@@ -62,7 +62,7 @@ export const ids = {
   },
 
   usedLayerIds(): Set<string> {
-    return new Set([...Project.allLayers(), ...layersAside()].map((layer) => layer.id));
+    return new Set([...Project.storedLayers(), ...layersAside()].map((layer) => layer.id));
   },
 
   allocCompId(): string {
@@ -89,6 +89,6 @@ export const ids = {
   compIdOf(layer: Layer | string | null | undefined): string | null {
     if (!layer) return null;
     const id = typeof layer === "string" ? layer : layer.id;
-    return Project.allComps().find((data) => data.layers.some((one) => one.id === id))?.id ?? null;
+    return Project.storedComps().find((data) => data.layers.some((one) => one.id === id))?.id ?? null;
   },
 } satisfies Partial<ProjectApi>;

@@ -80,14 +80,10 @@ export function freePlayer(rt: LayerRuntime): void {
  * refer to the players, so the browser would never free them by itself. Nothing is kept of a document that was closed.
  */
 function freeLeftPlayers(closed = false): void {
-  const [shown, hidden] = [false, true].map((isHidden) =>
-    Project.allComps().flatMap(({ comp, layers }) =>
-      Boolean(comp.hidden) === isHidden ? layers.map(({ rt }) => rt) : [],
-    ),
-  );
-  const before = [...presentRuntimes, ...hidden!.filter(element)];
-  presentRuntimes = new Set(shown);
-  const gone = before.filter((rt) => !presentRuntimes.has(rt));
+  const stored = Project.storedLayers().map(({ rt }) => rt);
+  const before = new Set([...presentRuntimes, ...stored.filter(element)]);
+  presentRuntimes = new Set(Project.allLayers().map(({ rt }) => rt));
+  const gone = [...before].filter((rt) => !presentRuntimes.has(rt));
   if (!gone.length) return;
   if (closed) {
     gone.forEach(freePlayer);
@@ -148,7 +144,7 @@ export const media = {
   },
 
   _releaseAll(): void {
-    for (const { rt } of Project.allLayers()) release(rt);
+    for (const { rt } of Project.storedLayers()) release(rt);
     App.emit("media:released");
   },
 

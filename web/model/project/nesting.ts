@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { UI } from "../../ui/api";
-import { isHidden, unknownLayersIn } from "../comp";
+import { unknownLayersIn } from "../comp";
 import { Project, type ProjectApi } from "./api";
 
 declare module "../../core/defs" {
@@ -53,7 +53,7 @@ export const compsWithin = (ids: readonly string[]): Set<string> => addReached(n
  */
 export function compsInReach(): Set<string> {
   const { rootId, openId } = App.project;
-  const listed = Project.allComps().filter(({ comp }) => !isHidden(comp));
+  const listed = Project.allComps().filter(({ comp }) => !comp.swOf);
   return addReached(new Set([rootId, openId, ...listed.map(({ id }) => id)]), (id) => {
     const comp = Project.getCompData(id)?.comp;
     const unknownLayerComps = comp ? unknownLayersIn(comp).map(({ data }) => data.compId) : [];

@@ -134,7 +134,7 @@ test("a new ending isn't covered by the old one of a scene inside the scene, but
 
 test("parts share the hidden copy from which they take layers back, until one of them is edited", () => {
   const [, second] = cutScene();
-  const hidden = () => Project.allComps().filter(({ comp }) => comp.hidden);
+  const hidden = () => Project.storedComps().filter(({ comp }) => comp.hidden);
   const third = App.edit("Chia", () => Project.split(second, 6))!;
   expect(hidden()).toHaveLength(1);
   inside(third, () => remove("cây"));
@@ -213,7 +213,7 @@ test("a copy of a cut clip, and one from another project, find again what the cu
   dragEdges(copy, 0, 6);
   expect(spans(copy)).toContain("trời 5+5 from 0");
   App.History.undo();
-  const comps = Project.allComps().map((data) => savedComp(data));
+  const comps = Project.storedComps().map((data) => savedComp(data));
   const [scene] = App.edit("Nhập", () => Project.bringIn({ comps })).comps;
   const part = savedComp(Project.getCompData(host.data.compId)!);
   const alone = App.edit("Nhập", () => Project.bringIn({ comps: [part] })).comps[0]!;
@@ -234,7 +234,7 @@ test("a copy of a cut clip, and one from another project, find again what the cu
 test("what is added to a part of an imported scene stays there", () => {
   App.project.nextLayerId = 100;
   cutScene();
-  const comps = Project.allComps().map((data) => savedComp(data));
+  const comps = Project.storedComps().map((data) => savedComp(data));
   Project.newProject();
   const [scene] = App.edit("Nhập", () => Project.bringIn({ comps })).comps;
   Project.openComp(scene!.comp.id);

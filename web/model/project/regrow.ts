@@ -105,7 +105,7 @@ function shownInstead(id: string | null, home: string): CompData | null | undefi
     const same = data && counterpartIn(data.layers, layer);
     return same && compIn(same);
   };
-  for (const part of Project.allComps().filter((one) => Project.compUses(one.id, home))) {
+  for (const part of Project.storedComps().filter((one) => Project.compUses(one.id, home))) {
     const wholes = new Set([part.comp.cut?.whole]);
     for (const whole of wholes) {
       const path = whole && id && Project.compPath(whole, id);

@@ -143,7 +143,7 @@ export const timing = {
 
   /** Rounds the times of all clips to frames of their own composition. */
   snapAllTiming(): void {
-    Project.allComps().forEach(snapClips);
+    Project.storedComps().forEach(snapClips);
   },
 
   fit(layer: Layer, mode: string): void {

@@ -118,6 +118,6 @@ export const rules = {
   },
 
   normalizeAll(options?: { soft?: boolean }): void {
-    for (const { comp, layers } of Project.allComps()) Tracks.normalize(layers, comp, options);
+    for (const { comp, layers } of Project.storedComps()) Tracks.normalize(layers, comp, options);
   },
 } satisfies Partial<TracksApi>;

@@ -2,7 +2,6 @@ import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
 import { commands } from "../../core/registry";
 import { util } from "../../core/util";
-import { isHidden } from "../../model/comp";
 import { Project } from "../../model/project/api";
 import { hostedComp } from "../../model/project/nesting";
 import { pickEntry } from "../../shell/commands/list-entry";
@@ -88,7 +87,7 @@ export function refreshFacts(list: HTMLElement): void {
 }
 
 export function compList({ rows }: ListState): HTMLElement[] {
-  const listed = Project.allComps().filter(({ comp }) => !isHidden(comp));
+  const listed = Project.allComps().filter(({ comp }) => !comp.swOf);
   const uses = countUses();
   const create = () => void App.runCommand("comp.new");
   const head = h(

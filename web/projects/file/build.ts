@@ -33,7 +33,7 @@ function packMedia(items: ZipItem[], entries: Entry[], omittedIds: ReadonlySet<s
 
 export const building = {
   async settled() {
-    const restored = Project.allLayers().filter((layer) => App.layerType(layer)?.serialize);
+    const restored = Project.storedLayers().filter((layer) => App.layerType(layer)?.serialize);
     await Promise.allSettled(restored.map((layer) => App.layerType(layer)?.whenReady?.(layer)));
   },
 

@@ -75,7 +75,7 @@ function separateLayerIds(layers: readonly Layer[]): void {
  */
 function raiseIdCounters(): void {
   const { Media, project } = App;
-  const layers = [...Project.allLayers(), ...layersAside()];
+  const layers = [...Project.storedLayers(), ...layersAside()];
   const made = Media.list().flatMap(({ svlComp }) => svlComp ?? []);
   const highest = (ids: Iterable<string>) => Math.max(0, ...[...ids].map(Project.idNum));
   Media._n = Math.max(Media._n, highest(namedByAny(layers, "media")));
@@ -116,7 +116,7 @@ function replaceDocument(json: ProjectJSON, comps: CompData[], restoreMedia: () 
   Project.syncIdCounters();
   raiseIdCounters();
   for (const { layers } of comps) separateLayerIds(layers);
-  startLayers(Project.allLayers());
+  startLayers(Project.storedLayers());
   Tracks.normalizeAll({ soft: true });
   Project.snapAllTiming();
   Project.upgrade(comps);

@@ -58,7 +58,7 @@ function createDocument(save: SaveLayer, media: MediaMeta[]): ProjectJSON {
     rootId,
     layers: root.layers,
     ...savedSections(),
-    comps: Project.allComps()
+    comps: Project.storedComps()
       .filter(({ id }) => id !== rootId && kept.has(id))
       .map((data) => savedComp(data, save)),
     openPath: [...nav],
@@ -108,7 +108,7 @@ export function sharedJSON(media: MediaMeta[]): ProjectJSON {
  */
 export function* sharedLayers(): Iterable<{ compId: string; layer: SavedLayer }> {
   // Hidden copies don't change, so the texts of the last save are still valid.
-  for (const { comp, layers } of [...App.project.comps.values()].filter(({ comp }) => !comp.hidden))
+  for (const { comp, layers } of Project.allComps())
     for (const layer of [...layers]) yield { compId: comp.id, layer: sharedCopy(layer, comp) };
 }
 

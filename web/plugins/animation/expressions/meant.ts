@@ -166,7 +166,7 @@ const namesSomething = ({ text, layers, comps }: LayerExpression): boolean =>
 export function storeMeanings(namesBefore?: ReadonlyMap<string, string>): void {
   const successors = namesBefore && new Successors(namesBefore);
   const meanings: Meaning[] = [];
-  for (const home of App.project.comps.values()) {
+  for (const home of Project.allComps()) {
     for (const layer of home.layers) {
       const successorOf: SuccessorOf = (...deleted) => successors?.find(layer, ...deleted);
       for (const expression of Object.values(layer.expr ?? {}))

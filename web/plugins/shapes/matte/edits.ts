@@ -170,7 +170,7 @@ function hideUsedAgain(data: CompData, before: ReadonlySet<Layer>): void {
  * moved them to another composition.
  */
 export function tidyMattes(before: ReadonlySet<Layer>): void {
-  for (const data of App.project.comps.values()) {
+  for (const data of Project.allComps()) {
     const { layers } = data;
     const matted = layers.filter((layer) => layer.matte?.src);
     const ids = new Set(matted.length ? layers.map((layer) => layer.id) : []);

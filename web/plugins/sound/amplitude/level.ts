@@ -143,7 +143,7 @@ function secondPartOfCutSound(sound: Found, follower: Layer | string, t: number)
  */
 function nestedClipsThatWereCut(): Layer[] {
   const found: Layer[] = [];
-  for (const { layers } of App.project.comps.values())
+  for (const { layers } of Project.allComps())
     for (const layer of layers) if (layer.pieceOf && hostedComp(layer)) found.push(layer);
   return found;
 }
@@ -174,8 +174,7 @@ const entriesOf = ({ comp, layers }: CompData): AmplitudeEntry[] =>
 function list(): Layer[];
 function list(all: true): AmplitudeEntry[];
 function list(all?: true): Layer[] | AmplitudeEntry[] {
-  const shown = () => Project.allComps().filter(({ comp }) => !comp.hidden);
-  return all ? shown().flatMap(entriesOf) : App.project.layers.filter(isAmplitude);
+  return all ? Project.allComps().flatMap(entriesOf) : App.project.layers.filter(isAmplitude);
 }
 
 export const levels = {

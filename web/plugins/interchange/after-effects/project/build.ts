@@ -34,7 +34,7 @@ function compOf({ comp }: CompData, place: number): AEComp {
 }
 
 async function readComps(build: Build): Promise<AEComp[]> {
-  const all = Project.allComps().filter(({ comp }) => !comp.hidden);
+  const all = Project.allComps();
   const breathe = breather();
   const comps: AEComp[] = [];
   for (const [i, data] of all.entries()) {
