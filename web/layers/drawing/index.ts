@@ -15,7 +15,7 @@ import { conversion } from "./convert";
 import { edits } from "./edit";
 import { filling } from "./fill";
 import { frames, points } from "./frame";
-import { copyPaint, painted, shownBox, shownPart } from "./paint";
+import { copyPaint, isChanging, painted, shownBox, shownPart } from "./paint";
 import { isUntouched, pictureToKeep, pictureToSave, restorePicture } from "./picture";
 import { type PictureFile, pictureAt } from "./picture-file";
 import { target } from "./target";
@@ -101,7 +101,8 @@ layerTypes.add({
     // A size that no bitmap can have means that the file is damaged.
     const isValidSize = [w, h].every((size) => Number(size) >= 1 && Number(size) <= MAX_SIDE);
     // An empty drawing needs no memory until somebody paints on it.
-    if (!rt.dormant) layToRest(rt, isValidSize ? blankBitmap(Number(w), Number(h)) : blankBitmap(width, height));
+    if (!rt.dormant)
+      layToRest(rt, isValidSize ? blankBitmap(Number(w), Number(h)) : blankBitmap(width, height));
     const picture = png ? pictureAt(String(png)) : undefined;
     rt.strokeLog = readStrokes(strokes, picture);
     delete layer.data.strokes;
@@ -124,21 +125,19 @@ layerTypes.add({
     if (strokeLog) copy.rt.strokeLog = strokeLog;
     if (copy.rt.dormant) {
       Object.assign(copy.data, sizeOf(source));
-      restorePicture(copy, pictureToKeep(rt));
+      restorePicture(copy, pictureToKeep(source));
       return;
     }
+    // The encoded file lacks what the user is just painting.
+    if (!isChanging(source)) copy.rt.encoded = rt.encoded;
     const packed = packedOf(rt);
-    if (rt.dormant) {
-      // `init` has given the copy an empty bitmap.
-    } else if (packed) {
-      // Nobody is painting on a resting drawing, so both can share the compressed pixels and the encoded file.
-      layToRest(copy.rt, packed);
-      copy.rt.encoded = rt.encoded;
-    } else {
+    if (packed) layToRest(copy.rt, packed);
+    else if (!rt.dormant) {
       const bitmap = readBitmap(rt)!;
       copy.rt.canvas = safeBitmap(bitmap.width, bitmap.height);
       copyPaint(bitmap, copy.rt.canvas);
     }
+    // The copy of a dormant drawing begins with an empty bitmap.
     if (savedPicture) restorePicture(copy, savedPicture, isUntouched(copy.rt));
   },
 

@@ -13,8 +13,8 @@ import { UI } from "../../ui/api";
 import { expectedDrawings } from "../expected";
 import { redrawIfNeeded } from "../on-show";
 import { encodePicture } from "./encode";
-import { findPaint } from "./paint";
-import type { PictureFile } from "./picture-file";
+import { findPaint, isChanging } from "./paint";
+import { PictureFile } from "./picture-file";
 import { encodePacked, packFile } from "./rest/converter";
 import { hasRoomForLoaded } from "./rest/room";
 
@@ -247,13 +247,7 @@ function pictureOf(rt: LayerRuntime): PictureFile {
 }
 
 /** Returns the drawing's bitmap as a file, which is cached until the pixels change. */
-function encodedPicture(rt: LayerRuntime): PictureFile {
-  const picture = (rt.encoded ??= pictureOf(rt));
-  picture.file().catch(() => {
-    if (rt.encoded === picture) rt.encoded = undefined;
-  });
-  return picture;
-}
+const encodedPicture = (rt: LayerRuntime): PictureFile => (rt.encoded ??= pictureOf(rt));
 
 /** Returns the picture that is to be saved instead of the empty bitmap, because it hasn't been loaded yet. */
 const notLoaded = (rt: LayerRuntime): PictureFile | null =>
@@ -273,7 +267,10 @@ export function pictureToSave(rt: LayerRuntime): SavedPicture {
 async function joined(lower: PictureFile, upper: PictureFile): Promise<Blob> {
   const top = await createImageBitmap(await upper.file());
   const bitmap = cropOf(top);
-  const below = await lower.file().then(createImageBitmap).catch(() => null);
+  const below = await lower
+    .file()
+    .then(createImageBitmap)
+    .catch(() => null);
   const pen = penOf(bitmap);
   pen.globalCompositeOperation = "destination-over";
   if (below) pen.drawImage(below, 0, 0);
@@ -281,9 +278,10 @@ async function joined(lower: PictureFile, upper: PictureFile): Promise<Blob> {
 }
 
 /** Returns the drawing's picture as it is now, for a dormant copy, which has no bitmap. */
-export function pictureToKeep(rt: LayerRuntime): PictureFile {
+export function pictureToKeep(layer: Layer): PictureFile {
+  const { rt } = layer;
   const known = notLoaded(rt);
-  if (known || !rt.savedPicture) return known ?? encodedPicture(rt);
+  if (known || !rt.savedPicture) return known ?? (isChanging(layer) ? pictureOf(rt) : encodedPicture(rt));
   // The user has painted while the saved picture was loading.
   const [lower, upper] = [rt.savedPicture, pictureOf(rt)];
   return new PictureFile(

@@ -67,7 +67,7 @@ function prepareComp({ comp, layers = [] }: SavedComp, id: string): IncomingComp
  */
 function startComp({ comp, layers }: CompData): void {
   Project.withComp(comp.id, () => {
-    startLayers(layers);
+    startLayers(layers, comp);
     Tracks.normalize(layers, comp, { soft: true });
   });
 }
