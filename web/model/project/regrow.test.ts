@@ -106,15 +106,32 @@ test("when a cut is moved, each part keeps what the user has deleted and added t
   expect(spans(host)).toEqual(["nhà 0+10 from 0"]);
 });
 
-test("an old ending that was cut off doesn't cover a new one", () => {
+test("an old ending that was deleted doesn't cover a new one, however the clip is drawn out", () => {
+  for (const ends of [[10], [5.5, 10], [7, 10]]) {
+    Project.newProject();
+    const [host, second] = cutScene();
+    App.edit("Xóa", () => Project.removeLayers([second.id]));
+    inside(host, () => {
+      remove("cây", "gà");
+      clip({ name: "kết", start: 6, dur: 3 });
+    });
+    for (const end of ends) dragEdges(host, 0, end);
+    expect(spans(host)).toEqual(["nhà 0+10 from 0", "kết 6+3 from 0"]);
+  }
+});
+
+test("what the next part shows comes along, although something was added behind the cut", () => {
   const [host, second] = cutScene();
-  App.edit("Xóa", () => Project.removeLayers([second.id]));
-  inside(host, () => {
-    remove("cây", "gà");
-    clip({ name: "kết", start: 6, dur: 3 });
-  });
-  for (const end of [5.5, 10]) dragEdges(host, 0, end);
-  expect(spans(host)).toEqual(["nhà 0+10 from 0", "kết 6+3 from 0"]);
+  inside(host, () => clip({ name: "tên", start: 5, dur: 2 }));
+  dragEdges(second, 6, 10);
+  dragEdges(host, 0, 6);
+  expect(spans(host).sort()).toEqual([
+    "cây 0+6 from 0",
+    "gà 0+2 from 0",
+    "nhà 0+6 from 0",
+    "trời 5+5 from 0",
+    "tên 5+2 from 0",
+  ]);
 });
 
 test("a new ending isn't covered by the old one of a scene inside the scene, but what is seen there grows", () => {
