@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { defaultComp } from "../comp";
 import { commitWorks, History } from "../history/api";
 import { dropInvalid } from "../mend";
 import { isCounterpart } from "../pieces";
@@ -9,7 +10,7 @@ import { documentUpgrades, Project } from "./api";
 import { changesFromNow } from "./format/snapshot";
 import { compsWithin, hostedComp } from "./nesting";
 import { offsetAt } from "./timing";
-import { timeInside } from "./within";
+import { compIn, timeInside } from "./within";
 
 declare module "../../core/records" {
   interface Composition {
@@ -149,16 +150,20 @@ const takesLayers = ({ layers }: CompData, time: number): boolean =>
   });
 
 /**
- * Returns a copy of the composition from which the parts of a cut can take layers back later. The copy is hidden and
- * never changes. Returns null if the cut at this time takes no layers.
+ * The composition that the clip shows is about to be cut. Returns a hidden copy from which the parts can take layers back
+ * later; null if the cut at this time takes no layers.
+ *
+ * The clip is copied too, because it may contain data about these layers, such as the motions of a character. Its copy is
+ * in a hidden composition of its own.
  */
-export function keepWhole(data: CompData, time: number): CompData | null {
+export function keepWhole(clip: Layer, data: CompData, time: number): CompData | null {
   const whole = Project.getCompData(data.comp.cut?.whole);
   if (whole && !data.comp.cut?.edited) return whole;
   if (!whole && !takesLayers(data, time)) return null;
-  const before = App.project.comps.size;
-  Project.copyLayers([], { comps: [...compsWithin([data.comp.id])], hidden: true });
-  return [...App.project.comps.values()][before]!;
+  const layers = Project.copyLayers([clip], { comps: [...compsWithin([data.comp.id])], hidden: true });
+  const id = Project.allocCompId();
+  App.project.comps.set(id, { comp: { ...defaultComp(), id, hidden: true }, layers });
+  return compIn(layers[0]!);
 }
 
 /** Notes that parts of cut clips were edited if `isChanged` returns true for a composition in them. */

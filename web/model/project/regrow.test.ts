@@ -151,12 +151,12 @@ test("a new ending isn't covered by the old one of a scene inside the scene, but
 
 test("parts share the hidden copy from which they take layers back, until one of them is edited", () => {
   const [, second] = cutScene();
-  const hidden = () => Project.storedComps().filter(({ comp }) => comp.hidden);
+  const hidden = () => new Set(Project.allComps().flatMap(({ comp }) => comp.cut?.whole ?? []));
   const third = App.edit("Chia", () => Project.split(second, 6))!;
-  expect(hidden()).toHaveLength(1);
+  expect(hidden().size).toBe(1);
   inside(third, () => remove("cây"));
   const last = App.edit("Chia", () => Project.split(third, 8))!;
-  expect(hidden()).toHaveLength(2);
+  expect(hidden().size).toBe(2);
   dragEdges(last, 6, 10);
   expect(spans(last).sort()).toEqual(["nhà 6+4 from 6", "trời 6+4 from 1"]);
 });
