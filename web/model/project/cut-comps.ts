@@ -8,7 +8,7 @@ import { isCounterpart } from "../pieces";
 import { namedBy } from "../refs";
 import { documentUpgrades, Project } from "./api";
 import { changesFromNow } from "./format/snapshot";
-import { compsWithin, hostedComp } from "./nesting";
+import { compsInReach, compsWithin, hostedComp } from "./nesting";
 import { offsetAt } from "./timing";
 import { compIn, timeInside } from "./within";
 
@@ -165,6 +165,17 @@ export function keepWhole(clip: Layer, data: CompData, time: number): CompData |
   App.project.comps.set(id, { comp: { ...defaultComp(), id, hidden: true }, layers });
   return compIn(layers[0]!);
 }
+
+/** Deletes hidden copies when the last part that could take something back from them is deleted. */
+commitWorks.add({
+  id: "unneeded-copies",
+  order: 99,
+  run() {
+    const hidden = Project.storedComps().filter(({ comp }) => comp.hidden);
+    const needed = hidden.length ? compsInReach() : new Set();
+    for (const { id } of hidden) if (!needed.has(id)) App.project.comps.delete(id);
+  },
+});
 
 /** Notes that parts of cut clips were edited if `isChanged` returns true for a composition in them. */
 function noteEdited(isChanged: (id: string) => boolean, isPart = (_: Composition) => true): void {

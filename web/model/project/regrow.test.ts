@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { usersOf } from "../ref-users";
 import { clip } from "../test-kit";
 import { Project } from "./api";
 import { savedComp } from "./format/save";
@@ -159,6 +160,23 @@ test("parts share the hidden copy from which they take layers back, until one of
   expect(hidden().size).toBe(2);
   dragEdges(last, 6, 10);
   expect(spans(last).sort()).toEqual(["nhà 6+4 from 6", "trời 6+4 from 1"]);
+});
+
+test("media that may come back into a part count as used, until the last part is deleted", () => {
+  const parts = cutScene();
+  inside(parts[1], () => {
+    for (const layer of App.project.layers) if (layer.name === "trời") layer.data.mediaId = "m1";
+  });
+  parts.push(App.edit("Chia", () => Project.split(parts[1], 5))!);
+  const uses = parts.reverse().map((part) => {
+    const { compId } = part.data;
+    App.edit("Xóa", () => {
+      Project.removeLayers([part.id]);
+      Project.removeComp(compId!);
+    });
+    return usersOf("media", "m1").length > 0;
+  });
+  expect([uses, Project.storedComps().length]).toEqual([[true, false, false], 1]);
 });
 
 test("what the user deletes or adds before the end of one part doesn't prevent lost layers from coming back", () => {
