@@ -78,6 +78,12 @@ documentUpgrades.add({
   },
 });
 
+/**
+ * Returns what lets the layer grow again when a cut is moved. A new layer that is made from this one and lasts as long gets
+ * the same, so that both still end together afterwards.
+ */
+export const growthOf = ({ uncut }: Layer): Pick<Layer, "uncut"> => (uncut ? { uncut: { ...uncut } } : {});
+
 /** Whether the layer ends where its composition was cut, but lasted longer before. */
 export function endsAtCut(layer: Layer, comp: Composition): boolean {
   const { to } = limitsOf(comp);
