@@ -46,6 +46,13 @@ function addReached(
 /** Returns these compositions and all that are nested in them. */
 export const compsWithin = (ids: readonly string[]): Set<string> => addReached(new Set(ids), hostedBy);
 
+/** Returns the hidden composition with the copy of the clip that showed the hidden composition `id` before a cut. */
+const hiddenHostOf = (id: string | undefined): string | undefined =>
+  id &&
+  Project.storedComps().find(
+    ({ comp, layers }) => comp.hidden && layers.some((one) => hostedComp(one) === id),
+  )?.id;
+
 /**
  * Returns the ids of all compositions that must be saved. Hidden compositions contain the pictures of a switch layer (a
  * layer that shows one of several pictures, such as mouth shapes), or what a cut has taken from another composition.
@@ -57,7 +64,8 @@ export function compsInReach(): Set<string> {
   return addReached(new Set([rootId, openId, ...listed.map(({ id }) => id)]), (id) => {
     const comp = Project.getCompData(id)?.comp;
     const unknownLayerComps = comp ? unknownLayersIn(comp).map(({ data }) => data.compId) : [];
-    return [...hostedBy(id), ...unknownLayerComps, comp?.cut?.whole];
+    const whole = comp?.cut?.whole;
+    return [...hostedBy(id), ...unknownLayerComps, whole, hiddenHostOf(whole)];
   });
 }
 
