@@ -16,7 +16,7 @@ const CUTS = 10;
 /** Opens a cartoon with a new drawing in each frame, as a scene that is cut `cuts` times and edited before each cut. */
 const cartoon = (cuts: number) => () => {
   App.History.clear();
-  const comp = { ...Project.defaultComp(), id: "C1", fps: 24, duration: DRAWINGS / 24 };
+  const comp = { ...Project.defaultComp(), id: "C1", width: 480, height: 270, fps: 24, duration: DRAWINGS / 24 };
   App.project.replace([{ comp, layers: [] }], "C1");
   for (let i = 0; i < DRAWINGS; i++) {
     const layer = Project.addLayer("drawing", { select: false });
