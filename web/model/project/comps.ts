@@ -51,7 +51,7 @@ export const comps = {
       ...(ownSize && { ownSize }),
     };
     const id = Project.allocCompId();
-    const name = options.name || `Bố cục ${comps.size + 1}`;
+    const name = options.name || `Bố cục ${Project.allComps().length + 1}`;
     comps.set(id, { comp: { ...Project.defaultComp(), ...inherited, ...options, name, id }, layers: [] });
     App.emit("comps:changed");
     return id;
