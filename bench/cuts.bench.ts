@@ -15,9 +15,8 @@ const CUTS = 10;
 
 /** Opens a cartoon with a new drawing in each frame, as a scene that is cut `cuts` times and edited before each cut. */
 const cartoon = (cuts: number) => () => {
-  App.History.clear();
-  const comp = { ...Project.defaultComp(), id: "C1", width: 480, height: 270, fps: 24, duration: DRAWINGS / 24 };
-  App.project.replace([{ comp, layers: [] }], "C1");
+  Project.newProject();
+  Project.setComp({ width: 480, height: 270, fps: 24, duration: DRAWINGS / 24 });
   for (let i = 0; i < DRAWINGS; i++) {
     const layer = Project.addLayer("drawing", { select: false });
     Object.assign(layer, { start: i / 24, dur: 1 / 24 });
@@ -44,7 +43,7 @@ const benches: Bench[] = [
   { name: `one edit, a scene of ${DRAWINGS} drawings`, prepare: cartoon(0), run: edit },
   { name: `the same after ${CUTS} cuts`, goal: 16, prepare: cartoon(CUTS), run: edit },
   { name: `a save, a scene of ${DRAWINGS} drawings`, prepare: saved(0), run: save },
-  { name: `the same after ${CUTS} cuts`, goal: 300, prepare: saved(CUTS), run: save },
+  { name: `the same after ${CUTS} cuts`, goal: 50, prepare: saved(CUTS), run: save },
 ];
 
 export default benches;
