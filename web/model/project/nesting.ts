@@ -46,12 +46,14 @@ function addReached(
 /** Returns these compositions and all that are nested in them. */
 export const compsWithin = (ids: readonly string[]): Set<string> => addReached(new Set(ids), hostedBy);
 
-/** Returns the hidden composition with the copy of the clip that showed the hidden composition `id` before a cut. */
-const hiddenHostOf = (id: string | undefined): string | undefined =>
-  id &&
-  Project.storedComps().find(
-    ({ comp, layers }) => comp.hidden && layers.some((one) => hostedComp(one) === id),
-  )?.id;
+/**
+ * Finds the hidden copies of clips. Returns the ids of the compositions that contain them, by those of the compositions that
+ * they show.
+ */
+function hiddenHosts(): Map<string | null | undefined, string> {
+  const hidden = Project.storedComps().filter(({ comp }) => comp.hidden);
+  return new Map(hidden.flatMap(({ id, layers }) => layers.map((layer) => [hostedComp(layer), id])));
+}
 
 /**
  * Returns the ids of all compositions that must be saved. Hidden compositions contain the pictures of a switch layer (a
@@ -61,11 +63,12 @@ const hiddenHostOf = (id: string | undefined): string | undefined =>
 export function compsInReach(): Set<string> {
   const { rootId, openId } = App.project;
   const listed = Project.allComps().filter(({ comp }) => !comp.swOf);
+  const hosts = hiddenHosts();
   return addReached(new Set([rootId, openId, ...listed.map(({ id }) => id)]), (id) => {
     const comp = Project.getCompData(id)?.comp;
     const unknownLayerComps = comp ? unknownLayersIn(comp).map(({ data }) => data.compId) : [];
     const whole = comp?.cut?.whole;
-    return [...hostedBy(id), ...unknownLayerComps, whole, hiddenHostOf(whole)];
+    return [...hostedBy(id), ...unknownLayerComps, whole, hosts.get(whole)];
   });
 }
 
