@@ -47,15 +47,12 @@ function addReached(
 export const compsWithin = (ids: readonly string[]): Set<string> => addReached(new Set(ids), hostedBy);
 
 /**
- * Returns the hidden compositions with copies of cut clips, by the ids of the hidden compositions that these copies
- * show.
+ * Finds the hidden copies of clips. Returns the ids of the compositions that contain them, by those of the compositions that
+ * they show.
  */
-function hiddenHosts(): Map<string, string> {
-  const hosts = new Map<string, string>();
-  for (const { id, comp } of Project.storedComps()) {
-    for (const shown of comp.hidden ? hostedBy(id) : []) if (!hosts.has(shown)) hosts.set(shown, id);
-  }
-  return hosts;
+function hiddenHosts(): Map<string | null | undefined, string> {
+  const hidden = Project.storedComps().filter(({ comp }) => comp.hidden);
+  return new Map(hidden.flatMap(({ id, layers }) => layers.map((layer) => [hostedComp(layer), id])));
 }
 
 /**
@@ -71,7 +68,7 @@ export function compsInReach(): Set<string> {
     const comp = Project.getCompData(id)?.comp;
     const unknownLayerComps = comp ? unknownLayersIn(comp).map(({ data }) => data.compId) : [];
     const whole = comp?.cut?.whole;
-    return [...hostedBy(id), ...unknownLayerComps, whole, hosts.get(whole ?? "")];
+    return [...hostedBy(id), ...unknownLayerComps, whole, hosts.get(whole)];
   });
 }
 

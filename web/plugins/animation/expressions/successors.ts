@@ -67,8 +67,7 @@ export class Successors {
       (what !== "amplitude" || App.Amplitude?.isAmplitude(layer)) &&
       (name === undefined || isSameName(layer.name, name));
     // A sound that is called by its name may be in another composition.
-    const sounds = () => App.Amplitude?.list(true).map(({ layer }) => layer) ?? [];
-    const layers = what === "amplitude" && name !== undefined ? sounds() : home;
+    const layers = what === "amplitude" && name !== undefined ? Project.allLayers() : home;
     return layers
       .filter((layer) => isNew(layer) && isMeant(layer) && !this.#usersOf(id).has(layer))
       .sort((a, b) => numberOf(b) - numberOf(a))
