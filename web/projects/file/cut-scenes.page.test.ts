@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { ProjectFile } from "./api";
-import { fresh, paint, painted } from "./test-kit";
+import { addMedium, clipFile, fresh, paint, painted } from "./test-kit";
 
 const { History, Project } = App;
 
@@ -93,4 +93,23 @@ test("drawings that cut scenes keep aside are saved once, and only read when the
   const back = await grow(scene, 8);
   expect(marks(back)).toEqual(["0", "1", "2", "3"]);
   expect(back.map(({ rt }) => rt.strokeLog![0]!.id).sort()).toEqual(["nét 0", "nét 1", "nét 2", "nét 3"]);
+});
+
+test("a film that a cut scene keeps aside has no player until it comes back", async () => {
+  await addMedium(new File([await clipFile()], "a.mp4", { type: "video/mp4" }));
+  const films = [0, 2].map((start) =>
+    Object.assign(Project.addMedia(App.Media.get("m1")!)!, { start, dur: 2 }),
+  );
+  const scene = App.edit("Gộp", () => Project.precompose(films))!;
+  cut(scene, 2);
+  const players = () => hiddenLayers().filter(({ rt }) => rt.video).length;
+  expect([hiddenLayers().filter(({ type }) => type === "video").length, players()]).toEqual([2, 0]);
+  Project.reinitAllMedia();
+  History.undo();
+  History.redo();
+  expect(players()).toBe(0);
+  const { blob } = await ProjectFile.buildPackage();
+  await ProjectFile.openFile(file(blob));
+  expect(players()).toBe(0);
+  expect((await grow(scene, 4)).map(({ rt }) => Boolean(rt.video))).toEqual([true, true]);
 });
