@@ -126,6 +126,8 @@ layerTypes.add({
     if (copy.rt.dormant) {
       Object.assign(copy.data, sizeOf(source));
       restorePicture(copy, pictureToKeep(source));
+      // The picture is only being encoded, not read from a file that may change. Nobody has to wait for that.
+      if (!rt.loading) copy.rt.loading = null;
       return;
     }
     // The encoded file lacks what the user is just painting.
