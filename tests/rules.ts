@@ -14,7 +14,7 @@ export async function documentFaults(): Promise<string[]> {
   };
   /** Returns whether the encoded picture of a drawing differs from the drawing, so a save would lose changes. */
   const outdated = async ({ canvas, encoded, loading }: LayerRuntime) => {
-    const file = loading || !canvas ? null : await encoded?.catch(() => null);
+    const file = loading || !canvas ? null : await encoded?.file().catch(() => null);
     if (!file || !canvas) return false;
     const { width, height } = canvas;
     const saved = new OffscreenCanvas(width, height);

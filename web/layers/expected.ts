@@ -79,7 +79,7 @@ export function expectedLayers(isWanted: (rt: LayerRuntime, layer?: Layer) => bo
     add(layer.rt, seconds, layer);
     return seconds;
   });
-  for (const layer of Project.storedLayers()) add(layer.rt, Number.POSITIVE_INFINITY, layer);
+  for (const layer of Project.allLayers()) add(layer.rt, Number.POSITIVE_INFINITY, layer);
   if (!Engine.playing) for (const rt of removedRuntimes()) add(rt, Number.POSITIVE_INFINITY);
   return [...found.values()].sort((a, b) => a.seconds - b.seconds);
 }

@@ -75,6 +75,11 @@ declare module "../core/records" {
      * changes.
      */
     settled?: Layer;
+    /**
+     * Set for layers of hidden compositions. They are never shown or played, so they need no media players, and their
+     * pictures aren't decoded. A copy that is shown gets all that.
+     */
+    dormant?: boolean;
     video?: HTMLVideoElement;
     audio?: HTMLAudioElement;
     /** Bitmap of a drawing layer. */

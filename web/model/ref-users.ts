@@ -11,10 +11,11 @@ export const namedByAny = (layers: Iterable<Layer>, kind: RefKind): Set<string> 
 
 /**
  * Returns all layers of the project that refer to this id, for example all layers that use a media item. Includes
- * layers whose types this version of the program doesn't know (`layersAside`).
+ * layers whose types this version of the program doesn't know (`layersAside`), and those that may come back into a cut
+ * scene.
  */
 export function usersOf(kind: RefKind, id: string): Layer[] {
-  return [...Project.allLayers(), ...layersAside()].filter((layer) => namedBy(layer, kind).has(id));
+  return [...Project.storedLayers(), ...layersAside()].filter((layer) => namedBy(layer, kind).has(id));
 }
 
 /**

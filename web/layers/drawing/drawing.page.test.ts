@@ -116,11 +116,12 @@ test("the first pictures don't wait until the files of all drawings are read", a
   const opened = new Promise<void>((resolve) => {
     open = resolve;
   });
+  const addresses = await Promise.all(Array.from({ length: 12 }, () => objectAddress(picture())));
   const { fetch } = window;
   const request = vi
     .spyOn(window, "fetch")
     .mockImplementation((address) => opened.then(() => fetch(address)));
-  const layers = Array.from({ length: 12 }, () => load(picture()));
+  const layers = addresses.map((address) => load(address));
   await new Promise((resolve) => setTimeout(resolve));
   expect(request).toHaveBeenCalledTimes(4);
   open();

@@ -15,8 +15,9 @@ import { conversion } from "./convert";
 import { edits } from "./edit";
 import { filling } from "./fill";
 import { frames, points } from "./frame";
-import { copyPaint, painted, shownBox, shownPart } from "./paint";
-import { pictureToSave, restorePicture } from "./picture";
+import { copyPaint, isChanging, painted, shownBox, shownPart } from "./paint";
+import { isUntouched, pictureToKeep, pictureToSave, restorePicture } from "./picture";
+import { type PictureFile, pictureAt } from "./picture-file";
 import { target } from "./target";
 import { tools } from "./tools";
 import "./rest/keeper";
@@ -46,10 +47,13 @@ interface SavedDrawing extends DrawingData {
  * Reads the stroke log of a project file. Invalid records are dropped, because a damaged file must not cause errors
  * later.
  */
-function readStrokes(saved: unknown): StrokeRecord[] | undefined {
+function readStrokes(saved: unknown, picture?: PictureFile): readonly StrokeRecord[] | undefined {
   const isRecord = (one: Partial<StrokeRecord> | null) =>
     Array.isArray(one?.p) && one.p.every(Number.isFinite) && typeof one.c === "string";
-  return Array.isArray(saved) ? saved.filter(isRecord) : undefined;
+  if (!Array.isArray(saved)) return saved ? picture?.strokes : undefined;
+  const strokes = saved.filter(isRecord);
+  if (picture) picture.strokes = strokes;
+  return strokes;
 }
 
 const UNREADABLE = "không đọc được hình đã lưu, hãy lưu rồi mở lại dự án";
@@ -90,17 +94,20 @@ layerTypes.add({
   },
 
   init(layer) {
-    if (bitmapSize(layer.rt)) return;
+    const { rt } = layer;
+    if (bitmapSize(rt) || rt.savedPicture) return;
     const { w, h, png, strokes } = layer.data as SavedDrawing;
     const { width, height } = App.project.comp;
     // A size that no bitmap can have means that the file is damaged.
     const isValidSize = [w, h].every((size) => Number(size) >= 1 && Number(size) <= MAX_SIDE);
     // An empty drawing needs no memory until somebody paints on it.
-    layToRest(layer.rt, isValidSize ? blankBitmap(Number(w), Number(h)) : blankBitmap(width, height));
-    layer.rt.strokeLog = readStrokes(strokes);
+    if (!rt.dormant)
+      layToRest(rt, isValidSize ? blankBitmap(Number(w), Number(h)) : blankBitmap(width, height));
+    const picture = png ? pictureAt(String(png)) : undefined;
+    rt.strokeLog = readStrokes(strokes, picture);
     delete layer.data.strokes;
     delete layer.data.png;
-    if (png) restorePicture(layer, String(png));
+    if (picture) restorePicture(layer, picture);
   },
 
   serialize(layer) {
@@ -112,20 +119,28 @@ layerTypes.add({
     return saved;
   },
 
-  onDuplicate({ rt }, copy) {
+  onDuplicate(source, copy) {
+    const { rt } = source;
     const { strokeLog, savedPicture } = rt;
+    if (strokeLog) copy.rt.strokeLog = strokeLog;
+    if (copy.rt.dormant) {
+      Object.assign(copy.data, sizeOf(source));
+      restorePicture(copy, pictureToKeep(source));
+      // The picture is only being encoded, not read from a file that may change. Nobody has to wait for that.
+      if (!rt.loading) copy.rt.loading = null;
+      return;
+    }
+    // The encoded file lacks what the user is just painting.
+    if (!isChanging(source)) copy.rt.encoded = rt.encoded;
     const packed = packedOf(rt);
-    if (packed) {
-      // Nobody is painting on a resting drawing, so both can share the compressed pixels and the encoded file.
-      layToRest(copy.rt, packed);
-      copy.rt.encoded = rt.encoded;
-    } else {
+    if (packed) layToRest(copy.rt, packed);
+    else if (!rt.dormant) {
       const bitmap = readBitmap(rt)!;
       copy.rt.canvas = safeBitmap(bitmap.width, bitmap.height);
       copyPaint(bitmap, copy.rt.canvas);
     }
-    if (strokeLog) copy.rt.strokeLog = strokeLog;
-    if (savedPicture) restorePicture(copy, savedPicture, packed?.box === null);
+    // The copy of a dormant drawing begins with an empty bitmap.
+    if (savedPicture) restorePicture(copy, savedPicture, isUntouched(copy.rt));
   },
 
   whenReady: (layer) => layer.rt.loading ?? null,

@@ -84,7 +84,8 @@ function paintOn(bitmap: Bitmap, close: boolean): Paint {
   return found;
 }
 
-const isChanging = (layer: Layer): boolean =>
+/** Whether the user is painting on the layer. */
+export const isChanging = (layer: Layer): boolean =>
   Draw.isOpen(layer) || Boolean(layer.rt.stroke && !layer.rt.stroke.done);
 
 /**

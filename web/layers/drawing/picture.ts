@@ -1,7 +1,8 @@
 import { App } from "../../core/app";
-import { type Bitmap, penOf, requireMemory, settle } from "../../core/bitmap";
+import { type Bitmap, cropOf, penOf, requireMemory, settle } from "../../core/bitmap";
 import type { Box } from "../../core/box";
 import { noteStep } from "../../core/movement";
+import { unpackBitmap } from "../../core/packed-bitmap";
 import type { Layer, LayerRuntime } from "../../core/records";
 import { bitmapSize, layToRest, packedOf, readBitmap } from "../../core/resting";
 import type { SavedPicture } from "../../core/saved-picture";
@@ -12,7 +13,8 @@ import { UI } from "../../ui/api";
 import { expectedDrawings } from "../expected";
 import { redrawIfNeeded } from "../on-show";
 import { encodePicture } from "./encode";
-import { findPaint } from "./paint";
+import { findPaint, isChanging } from "./paint";
+import { PictureFile } from "./picture-file";
 import { encodePacked, packFile } from "./rest/converter";
 import { hasRoomForLoaded } from "./rest/room";
 
@@ -20,21 +22,18 @@ declare module "../../core/records" {
   interface LayerRuntime {
     /** Resolves when the saved picture was painted into the bitmap; null if nothing is being loaded. */
     loading?: Promise<void> | null;
-    /** Address of the saved picture until it is in the bitmap. Stays set if loading fails. */
-    savedPicture?: string;
+    /**
+     * The saved picture until it is in the bitmap. Stays set if loading fails, and in drawings of hidden copies, which
+     * have no bitmap.
+     */
+    savedPicture?: PictureFile;
     /**
      * The bitmap as a PNG file. Encoding is slow and a project may contain hundreds of drawings, so the file is
      * cached until the pixels change. Code that paints must emit "layer:pixels".
      */
-    encoded?: Promise<Blob>;
+    encoded?: PictureFile;
   }
 }
-
-/**
- * Addresses from which a drawing may load its picture. A project file may come from a stranger, and any other address
- * would contact a foreign server.
- */
-const OWN_ADDRESS = /^(data:image\/|blob:)/;
 
 /**
  * Number of pictures loaded at the same time. A decoded picture takes megabytes, and a project may contain hundreds.
@@ -128,31 +127,6 @@ function inTurn({ work, ...load }: PictureLoad): Promise<void> {
   });
 }
 
-async function fileAt(address: string): Promise<Blob> {
-  if (!OWN_ADDRESS.test(address)) throw new Error("Địa chỉ hình không hợp lệ");
-  return (await fetch(address)).blob();
-}
-
-/**
- * Converts the picture's address to a data URL, which a project file can contain. Object URLs ("blob:") become
- * invalid when the page closes. The request is synchronous, because saving can't wait, but it only reads from memory
- * or from the opened file.
- */
-function asDataAddress(address: string): string {
-  if (!address.startsWith("blob:")) return address;
-  try {
-    const request = new XMLHttpRequest();
-    request.open("GET", address, false);
-    request.overrideMimeType("text/plain; charset=x-user-defined");
-    request.send();
-    const bytes = Array.from(request.responseText, (char) => String.fromCharCode(char.charCodeAt(0) & 255));
-    return `data:image/png;base64,${btoa(bytes.join(""))}`;
-  } catch (error) {
-    console.warn("Không đọc được hình đã lưu", error);
-    return address;
-  }
-}
-
 /**
  * Discards the cached PNG file of a drawing. Searches all compositions, because layers in two of them may have the
  * same id.
@@ -175,7 +149,7 @@ export function pixelsChanged({ id }: Pick<Layer, "id">, box?: Box): void {
 }
 
 /** Whether nobody has asked for the drawing's bitmap yet, so that it must still be empty. */
-const isUntouched = (rt: LayerRuntime): boolean => packedOf(rt)?.box === null;
+export const isUntouched = (rt: LayerRuntime): boolean => packedOf(rt)?.box === null;
 
 /** Paints a loaded picture below everything that the bitmap contains already. */
 async function paintBelow(rt: LayerRuntime, file: Blob): Promise<void> {
@@ -206,42 +180,33 @@ async function takeIn(rt: LayerRuntime, file: Blob): Promise<void> {
 }
 
 /**
- * Loads a drawing's saved picture from the given address into the layer's bitmap. Strokes that the user has painted
- * while the picture was loading stay on top. `blank`: whether the bitmap is still empty.
+ * Loads a drawing's saved picture into the layer's bitmap. Strokes that the user has painted while the picture was
+ * loading stay on top. `blank`: whether the bitmap is still empty. The picture of a dormant drawing is only read.
  *
  * Only uses the layer's runtime data (`rt`), because undo replaces the layer object itself.
  */
-export function restorePicture({ id, rt }: Layer, address: string, blank = true): void {
-  let begin!: (file: Promise<Blob>) => void;
-  const reading = new Promise<Blob>((resolve) => {
-    begin = resolve;
-  });
-  reading.catch(() => {});
-  rt.savedPicture = address;
-  rt.encoded = reading;
+export function restorePicture({ id, rt }: Layer, picture: PictureFile, blank = true): void {
+  rt.savedPicture = picture;
+  rt.encoded = picture;
   const load = async () => {
-    const file = await reading;
+    const file = await picture.file();
+    if (rt.dormant) return;
     await takeIn(rt, file);
     rt.savedPicture = undefined;
     rt.loading = null;
     // If nothing else was painted into the bitmap, the next save can write the loaded file again instead of encoding
     // the bitmap.
-    const isFileReusable = blank && rt.encoded === reading && file.type === "image/png";
+    const isFileReusable = blank && rt.encoded === picture && file.type === "image/png";
     redrawIfNeeded(rt);
     App.emit("layer:pixels", { id });
     findPaint(rt);
-    rt.encoded = isFileReusable ? reading : undefined;
+    rt.encoded = isFileReusable ? picture : undefined;
   };
-  const failed = () => {
-    rt.savedPicture = asDataAddress(address);
+  const work = async () => {
+    await load().catch(() => unreadableDrawings.add(rt));
     rt.loading = null;
-    unreadableDrawings.add(rt);
   };
-  const read = () => {
-    begin(fileAt(address));
-    return reading;
-  };
-  rt.loading = inTurn({ rt, read, work: () => load().catch(failed) });
+  rt.loading = inTurn({ rt, read: () => picture.file(), work });
 }
 
 function isBlank(rt: LayerRuntime): boolean {
@@ -252,7 +217,7 @@ function isBlank(rt: LayerRuntime): boolean {
   return !new Uint32Array(data.buffer).some(Boolean);
 }
 
-function asText(bitmap: Bitmap): string {
+function asText(bitmap: Bitmap | ImageBitmap): string {
   const page = document.createElement("canvas");
   page.width = bitmap.width;
   page.height = bitmap.height;
@@ -260,30 +225,67 @@ function asText(bitmap: Bitmap): string {
   return page.toDataURL("image/png");
 }
 
-/** Encodes the drawing, as it is now, as a PNG file. */
-function encode(rt: LayerRuntime): Promise<Blob> {
+/** Returns the drawing's bitmap as it is now. It is encoded as soon as the file is requested. */
+function pictureOf(rt: LayerRuntime): PictureFile {
   const packed = packedOf(rt);
-  return packed ? encodePacked(packed) : encodePicture(readBitmap(rt)!);
+  if (packed)
+    return new PictureFile(
+      () => encodePacked(packed),
+      () => asText(unpackBitmap(packed)),
+    );
+  let copy: ImageBitmap | undefined;
+  const copying = createImageBitmap(readBitmap(rt)!).then((made) => {
+    copy = made;
+    return made;
+  });
+  const file = async () => {
+    const encoded = await encodePicture(await copying);
+    copy?.close();
+    return encoded;
+  };
+  return new PictureFile(file, () => (copy ? asText(copy) : ""));
 }
 
-/**
- * Returns the picture to save. While the saved picture hasn't been loaded yet, the empty bitmap must not replace it.
- */
+/** Returns the drawing's bitmap as a file, which is cached until the pixels change. */
+const encodedPicture = (rt: LayerRuntime): PictureFile => (rt.encoded ??= pictureOf(rt));
+
+/** Returns the picture that is to be saved instead of the empty bitmap, because it hasn't been loaded yet. */
+const notLoaded = (rt: LayerRuntime): PictureFile | null =>
+  rt.savedPicture && (rt.dormant || isBlank(rt)) ? rt.savedPicture : null;
+
+/** Returns the picture to save. If it is the same as before, it is the same object. */
 export function pictureToSave(rt: LayerRuntime): SavedPicture {
-  const kept = rt.savedPicture && isBlank(rt) ? rt.savedPicture : null;
+  const known = notLoaded(rt) ?? (rt.savedPicture ? null : rt.encoded);
+  if (known) return known;
   return {
-    file() {
-      if (kept) return fileAt(kept);
-      if (rt.savedPicture) return encode(rt);
-      if (!rt.encoded) {
-        const file = encode(rt);
-        rt.encoded = file;
-        file.catch(() => {
-          if (rt.encoded === file) rt.encoded = undefined;
-        });
-      }
-      return rt.encoded;
-    },
-    toJSON: () => (kept ? asDataAddress(kept) : asText(readBitmap(rt)!)),
+    file: () => (rt.savedPicture ? pictureOf(rt) : encodedPicture(rt)).file(),
+    toJSON: () => asText(readBitmap(rt)!),
   };
+}
+
+/** Paints a picture on another one. If the lower one can't be read, only the upper one remains. */
+async function joined(lower: PictureFile, upper: PictureFile): Promise<Blob> {
+  const top = await createImageBitmap(await upper.file());
+  const bitmap = cropOf(top);
+  const below = await lower
+    .file()
+    .then(createImageBitmap)
+    .catch(() => null);
+  const pen = penOf(bitmap);
+  pen.globalCompositeOperation = "destination-over";
+  if (below) pen.drawImage(below, 0, 0);
+  return encodePicture(bitmap);
+}
+
+/** Returns the drawing's picture as it is now, for a dormant copy, which has no bitmap. */
+export function pictureToKeep(layer: Layer): PictureFile {
+  const { rt } = layer;
+  const known = notLoaded(rt);
+  if (known || !rt.savedPicture) return known ?? (isChanging(layer) ? pictureOf(rt) : encodedPicture(rt));
+  // The user has painted while the saved picture was loading.
+  const [lower, upper] = [rt.savedPicture, pictureOf(rt)];
+  return new PictureFile(
+    () => joined(lower, upper),
+    () => upper.toJSON(),
+  );
 }

@@ -253,7 +253,7 @@ export interface ProjectApi {
    */
   allComps(): (CompData & { id: string })[];
   /**
-   * Returns all compositions that belong to the document, also hidden copies. Only for work on the document as a whole,
+   * Returns all compositions that belong to the document, hidden copies last. Only for work on the document as a whole,
    * such as saving it, freeing its memory or choosing unused ids.
    */
   storedComps(): (CompData & { id: string })[];

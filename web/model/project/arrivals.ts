@@ -67,7 +67,7 @@ function prepareComp({ comp, layers = [] }: SavedComp, id: string): IncomingComp
  */
 function startComp({ comp, layers }: CompData): void {
   Project.withComp(comp.id, () => {
-    startLayers(layers);
+    startLayers(layers, comp);
     Tracks.normalize(layers, comp, { soft: true });
   });
 }
@@ -107,7 +107,10 @@ export const importing = {
       comp: (id) => compIds.get(id) ?? outside.comp?.(id) ?? null,
     });
     for (const data of created) App.project.comps.set(data.comp.id, data);
-    created.forEach(startComp);
+    // Drawings of hidden copies share the strokes of the others.
+    created
+      .toSorted((a, b) => Number(a.comp.hidden ?? false) - Number(b.comp.hidden ?? false))
+      .forEach(startComp);
     startLayers(layers);
     const layerIds: Ids = new Map();
     for (const group of [...all, { ids }]) for (const [from, to] of group.ids) addId(layerIds, from, to);

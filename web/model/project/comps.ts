@@ -36,7 +36,9 @@ export const comps = {
   storedComps() {
     const { comps, openId } = App.project;
     const all = [...comps].map(([id, data]) => ({ id, ...data }));
-    return all.sort((a, b) => Number(b.id === openId) - Number(a.id === openId));
+    const rank = ({ id, comp }: { id: string; comp: Composition }) =>
+      id === openId ? 0 : comp.hidden ? 2 : 1;
+    return all.sort((a, b) => rank(a) - rank(b));
   },
 
   storedLayers: () => Project.storedComps().flatMap(({ layers }) => layers),
@@ -49,7 +51,7 @@ export const comps = {
       ...(ownSize && { ownSize }),
     };
     const id = Project.allocCompId();
-    const name = options.name || `Bố cục ${comps.size + 1}`;
+    const name = options.name || `Bố cục ${Project.allComps().length + 1}`;
     comps.set(id, { comp: { ...Project.defaultComp(), ...inherited, ...options, name, id }, layers: [] });
     App.emit("comps:changed");
     return id;

@@ -89,6 +89,7 @@ export const copies = {
     relateCopies(groups, { ...outside, comp }, piece);
     for (const copy of top) delete copy.row;
     for (const [copy, source] of sources) {
+      if (hidden) copy.rt.dormant = true;
       Project.ensureRt(copy);
       App.layerType(source)?.onDuplicate?.(source, copy);
     }

@@ -1,15 +1,16 @@
 import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { defaultComp } from "../comp";
 import { commitWorks, History } from "../history/api";
 import { dropInvalid } from "../mend";
 import { isCounterpart } from "../pieces";
 import { namedBy } from "../refs";
 import { documentUpgrades, Project } from "./api";
 import { changesFromNow } from "./format/snapshot";
-import { compsWithin, hostedComp } from "./nesting";
+import { compsInReach, compsWithin, hostedComp } from "./nesting";
 import { offsetAt } from "./timing";
-import { timeInside } from "./within";
+import { compIn, timeInside } from "./within";
 
 declare module "../../core/records" {
   interface Composition {
@@ -76,6 +77,12 @@ documentUpgrades.add({
     }
   },
 });
+
+/**
+ * Returns what lets the layer grow again when a cut is moved. A new layer that is made from this one and lasts as long gets
+ * the same, so that both still end together afterwards.
+ */
+export const growthOf = ({ uncut }: Layer): Pick<Layer, "uncut"> => (uncut ? { uncut: { ...uncut } } : {});
 
 /** Whether the layer ends where its composition was cut, but lasted longer before. */
 export function endsAtCut(layer: Layer, comp: Composition): boolean {
@@ -149,17 +156,32 @@ const takesLayers = ({ layers }: CompData, time: number): boolean =>
   });
 
 /**
- * Returns a copy of the composition from which the parts of a cut can take layers back later. The copy is hidden and
- * never changes. Returns null if the cut at this time takes no layers.
+ * The composition that the clip shows is about to be cut. Returns a hidden copy from which the parts can take layers back
+ * later; null if the cut at this time takes no layers.
+ *
+ * The clip is copied too, because it may contain data about these layers, such as the motions of a character. Its copy is
+ * in a hidden composition of its own.
  */
-export function keepWhole(data: CompData, time: number): CompData | null {
+export function keepWhole(clip: Layer, data: CompData, time: number): CompData | null {
   const whole = Project.getCompData(data.comp.cut?.whole);
   if (whole && !data.comp.cut?.edited) return whole;
   if (!whole && !takesLayers(data, time)) return null;
-  const before = App.project.comps.size;
-  Project.copyLayers([], { comps: [...compsWithin([data.comp.id])], hidden: true });
-  return [...App.project.comps.values()][before]!;
+  const layers = Project.copyLayers([clip], { comps: [...compsWithin([data.comp.id])], hidden: true });
+  const id = Project.allocCompId();
+  App.project.comps.set(id, { comp: { ...defaultComp(), id, hidden: true }, layers });
+  return compIn(layers[0]!);
 }
+
+/** Deletes hidden copies when the last part that could take something back from them is deleted. */
+commitWorks.add({
+  id: "unneeded-copies",
+  order: 99,
+  run() {
+    const hidden = Project.storedComps().filter(({ comp }) => comp.hidden);
+    const needed = hidden.length ? compsInReach() : new Set();
+    for (const { id } of hidden) if (!needed.has(id)) App.project.comps.delete(id);
+  },
+});
 
 /** Notes that parts of cut clips were edited if `isChanged` returns true for a composition in them. */
 function noteEdited(isChanged: (id: string) => boolean, isPart = (_: Composition) => true): void {

@@ -77,11 +77,18 @@ export function extendFigure(movers: readonly Layer[], from: number, to: number)
 
 /**
  * The open composition got longer and lasted until `oldEnd` before. Extends the pictures that were seen last until its new
- * end, with all that ended together with them or later. What had ended before stays as it is.
+ * end, with all that ended together with them or later. What had ended before stays as it is. In nested compositions, only
+ * what is seen last is extended.
  */
 export function extendLastPictures(oldEnd: number): void {
   const { comp, layers } = App.project;
   const ends = layers.filter(hasPicture).map(Project.layerEnd);
   const end = Math.min(oldEnd, Math.max(0, ...ends));
-  for (const layer of layers) if (Project.layerEnd(layer) > end - TOLERANCE_S) endLater(layer, comp.duration);
+  for (const layer of layers) {
+    if (Project.layerEnd(layer) < end - TOLERANCE_S) continue;
+    endLater(layer, comp.duration);
+    const inside = hostedComp(layer);
+    if (inside && !Project.compUses(inside, comp.id))
+      Project.withComp(inside, () => extendLastPictures(Number.POSITIVE_INFINITY));
+  }
 }

@@ -73,7 +73,8 @@ export const layers = {
     const source = mediaAddresses(layer);
     if (layer.rt._ok && layer.rt._source !== source) emptyRt(layer);
     if (layer.rt._ok) return;
-    App.layerType(layer)?.init?.(layer);
+    const type = App.layerType(layer);
+    if (!layer.rt.dormant || type?.serialize) type?.init?.(layer);
     layer.rt._ok = true;
     layer.rt._source = source;
   },

@@ -58,10 +58,7 @@ function release(rt: LayerRuntime | undefined): void {
  * clip at once.
  */
 const KEEP_PLAYER_MS = 10_000;
-/**
- * The `rt` objects (runtime data) of all layers that were in the document after its last change of structure, except
- * those of hidden copies, which are never played.
- */
+/** The `rt` objects (runtime data) of all layers that were in the document after its last change of structure. */
 let presentRuntimes = new Set<LayerRuntime>();
 
 /** Frees the media player of a layer that isn't shown any more, and everything else that can be created again. */
@@ -80,8 +77,7 @@ export function freePlayer(rt: LayerRuntime): void {
  * refer to the players, so the browser would never free them by itself. Nothing is kept of a document that was closed.
  */
 function freeLeftPlayers(closed = false): void {
-  const stored = Project.storedLayers().map(({ rt }) => rt);
-  const before = new Set([...presentRuntimes, ...stored.filter(element)]);
+  const before = presentRuntimes;
   presentRuntimes = new Set(Project.allLayers().map(({ rt }) => rt));
   const gone = [...before].filter((rt) => !presentRuntimes.has(rt));
   if (!gone.length) return;
@@ -124,7 +120,7 @@ export const mediaAddresses = (layer: Layer): string =>
 export function emptyRt(layer: Layer): void {
   release(layer.rt);
   const rt = (layer.rt ??= {}) as Record<string, unknown>;
-  for (const entry of Object.keys(rt)) delete rt[entry];
+  for (const entry of Object.keys(rt)) if (entry !== "dormant") delete rt[entry];
 }
 
 function rebuild(layer: Layer): void {
@@ -144,7 +140,7 @@ export const media = {
   },
 
   _releaseAll(): void {
-    for (const { rt } of Project.storedLayers()) release(rt);
+    for (const { rt } of Project.allLayers()) release(rt);
     App.emit("media:released");
   },
 

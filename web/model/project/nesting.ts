@@ -47,6 +47,15 @@ function addReached(
 export const compsWithin = (ids: readonly string[]): Set<string> => addReached(new Set(ids), hostedBy);
 
 /**
+ * Finds the hidden copies of clips. Returns the ids of the compositions that contain them, by those of the compositions that
+ * they show.
+ */
+function hiddenHosts(): Map<string | null | undefined, string> {
+  const hidden = Project.storedComps().filter(({ comp }) => comp.hidden);
+  return new Map(hidden.flatMap(({ id, layers }) => layers.map((layer) => [hostedComp(layer), id])));
+}
+
+/**
  * Returns the ids of all compositions that must be saved. Hidden compositions contain the pictures of a switch layer (a
  * layer that shows one of several pictures, such as mouth shapes), or what a cut has taken from another composition.
  * They are only saved if they are still needed.
@@ -54,10 +63,12 @@ export const compsWithin = (ids: readonly string[]): Set<string> => addReached(n
 export function compsInReach(): Set<string> {
   const { rootId, openId } = App.project;
   const listed = Project.allComps().filter(({ comp }) => !comp.swOf);
+  const hosts = hiddenHosts();
   return addReached(new Set([rootId, openId, ...listed.map(({ id }) => id)]), (id) => {
     const comp = Project.getCompData(id)?.comp;
     const unknownLayerComps = comp ? unknownLayersIn(comp).map(({ data }) => data.compId) : [];
-    return [...hostedBy(id), ...unknownLayerComps, comp?.cut?.whole];
+    const whole = comp?.cut?.whole;
+    return [...hostedBy(id), ...unknownLayerComps, whole, hosts.get(whole)];
   });
 }
 

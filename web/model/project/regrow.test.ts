@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { usersOf } from "../ref-users";
 import { clip } from "../test-kit";
 import { Project } from "./api";
 import { savedComp } from "./format/save";
@@ -106,15 +107,32 @@ test("when a cut is moved, each part keeps what the user has deleted and added t
   expect(spans(host)).toEqual(["nhà 0+10 from 0"]);
 });
 
-test("an old ending that was cut off doesn't cover a new one", () => {
+test("an old ending that was deleted doesn't cover a new one, however the clip is drawn out", () => {
+  for (const ends of [[10], [5.5, 10], [7, 10]]) {
+    Project.newProject();
+    const [host, second] = cutScene();
+    App.edit("Xóa", () => Project.removeLayers([second.id]));
+    inside(host, () => {
+      remove("cây", "gà");
+      clip({ name: "kết", start: 6, dur: 3 });
+    });
+    for (const end of ends) dragEdges(host, 0, end);
+    expect(spans(host)).toEqual(["nhà 0+10 from 0", "kết 6+3 from 0"]);
+  }
+});
+
+test("what the next part shows comes along, although something was added behind the cut", () => {
   const [host, second] = cutScene();
-  App.edit("Xóa", () => Project.removeLayers([second.id]));
-  inside(host, () => {
-    remove("cây", "gà");
-    clip({ name: "kết", start: 6, dur: 3 });
-  });
-  for (const end of [5.5, 10]) dragEdges(host, 0, end);
-  expect(spans(host)).toEqual(["nhà 0+10 from 0", "kết 6+3 from 0"]);
+  inside(host, () => clip({ name: "tên", start: 5, dur: 2 }));
+  dragEdges(second, 6, 10);
+  dragEdges(host, 0, 6);
+  expect(spans(host).sort()).toEqual([
+    "cây 0+6 from 0",
+    "gà 0+2 from 0",
+    "nhà 0+6 from 0",
+    "trời 5+5 from 0",
+    "tên 5+2 from 0",
+  ]);
 });
 
 test("a new ending isn't covered by the old one of a scene inside the scene, but what is seen there grows", () => {
@@ -134,14 +152,31 @@ test("a new ending isn't covered by the old one of a scene inside the scene, but
 
 test("parts share the hidden copy from which they take layers back, until one of them is edited", () => {
   const [, second] = cutScene();
-  const hidden = () => Project.storedComps().filter(({ comp }) => comp.hidden);
+  const hidden = () => new Set(Project.allComps().flatMap(({ comp }) => comp.cut?.whole ?? []));
   const third = App.edit("Chia", () => Project.split(second, 6))!;
-  expect(hidden()).toHaveLength(1);
+  expect(hidden().size).toBe(1);
   inside(third, () => remove("cây"));
   const last = App.edit("Chia", () => Project.split(third, 8))!;
-  expect(hidden()).toHaveLength(2);
+  expect(hidden().size).toBe(2);
   dragEdges(last, 6, 10);
   expect(spans(last).sort()).toEqual(["nhà 6+4 from 6", "trời 6+4 from 1"]);
+});
+
+test("media that may come back into a part count as used, until the last part is deleted", () => {
+  const parts = cutScene();
+  inside(parts[1], () => {
+    for (const layer of App.project.layers) if (layer.name === "trời") layer.data.mediaId = "m1";
+  });
+  parts.push(App.edit("Chia", () => Project.split(parts[1], 5))!);
+  const uses = parts.reverse().map((part) => {
+    const { compId } = part.data;
+    App.edit("Xóa", () => {
+      Project.removeLayers([part.id]);
+      Project.removeComp(compId!);
+    });
+    return usersOf("media", "m1").length > 0;
+  });
+  expect([uses, Project.storedComps().length]).toEqual([[true, false, false], 1]);
 });
 
 test("what the user deletes or adds before the end of one part doesn't prevent lost layers from coming back", () => {

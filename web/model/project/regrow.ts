@@ -10,7 +10,7 @@ import { util } from "../../core/util";
 import { commitWorks } from "../history/api";
 import { Inplace } from "../inplace/api";
 import { isVisual } from "../layer";
-import { isCounterpart } from "../pieces";
+import { isCounterpart, piecesOf } from "../pieces";
 import { type RefMaps, remapRefs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project } from "./api";
@@ -31,10 +31,10 @@ import { compsWithin, hostedComp } from "./nesting";
 import { ceilToFrame, floorToFrame } from "./timing";
 import { compIn, timeInside } from "./within";
 
-/** On which sides of a composition the layers come back that cuts have taken. */
+/** Tells something about what lies before the start of a cut composition (`from`), and behind its end (`to`). */
 interface Sides {
-  earlier: boolean;
-  later: boolean;
+  from: boolean;
+  to: boolean;
 }
 
 /**
@@ -47,18 +47,36 @@ const standsFor = (layer: Layer, original: Layer): boolean =>
     Project.getCompData(id)?.layers.some((inside) => isCounterpart(inside, original)),
   );
 
-/**
- * The user may have made something new in place of what a cut has taken, such as another ending. Nothing comes back on
- * this side then. Sounds don't count.
- */
-function sidesWithoutNew({ comp, layers }: CompData, whole: CompData, sides: Sides): Sides {
+/** Whether another part of the cut clip still has what lies behind the limits of the clip's composition. */
+function otherPartsHave(clip: Layer): Sides {
+  const { from, to } = limitsOf(compIn(clip)!.comp);
+  const others = piecesOf(clip).flatMap((part) => (part === clip ? [] : (compIn(part)?.comp ?? [])));
+  const isKept = (t: number) => others.map(limitsOf).some((one) => one.from < t && t < one.to);
+  return { from: isKept(from - TOLERANCE), to: isKept(to + TOLERANCE) };
+}
+
+/** Whether the user has made something behind a limit of the composition. Sounds don't count. */
+function hasNewBehind(side: keyof Sides, { comp, layers }: CompData, whole: CompData): boolean {
   const { from, to } = limitsOf(comp);
+  const isBehind = (layer: Layer) =>
+    side === "to" ? layer.start > to - TOLERANCE : Project.layerEnd(layer) < from + TOLERANCE;
   const isNew = (layer: Layer) =>
     isVisual(layer) && !whole.layers.some((original) => standsFor(layer, original));
-  return {
-    earlier: sides.earlier && !layers.some((one) => Project.layerEnd(one) < from + TOLERANCE && isNew(one)),
-    later: sides.later && !layers.some((one) => one.start > to - TOLERANCE && isNew(one)),
-  };
+  return layers.some((layer) => isBehind(layer) && isNew(layer));
+}
+
+/** Makes a cut final: what it has shortened gets its old length, but nothing that it has taken comes back. */
+function forgetCut(side: keyof Sides, data: CompData | null): void {
+  const cut = data?.comp.cut;
+  if (!cut) return;
+  const { comp, layers } = data;
+  for (const layer of layers) {
+    if (!(side === "to" ? endsAtCut : beginsAtCut)(layer, comp)) continue;
+    if (side === "to") growEnd(layer, comp.fps, Number.POSITIVE_INFINITY);
+    else growStart(layer, comp.fps, Number.NEGATIVE_INFINITY);
+    forgetCut(side, compIn(layer));
+  }
+  delete cut[side];
 }
 
 const compsShownBy = (layers: readonly Layer[]): string[] => [
@@ -159,38 +177,46 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
   placeOrphans(copies, originals, data, whole);
 }
 
-/** Lets a composition that was cut show everything between these times again. */
-function regrow(data: CompData, { from, to }: Span, sides: Sides): void {
+/**
+ * Lets a composition that was cut show everything between these times again. `kept` tells what other parts still have.
+ *
+ * If the next part was deleted, and the user has made something new in its place, such as another ending, the old one
+ * doesn't come back.
+ */
+function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
   const { comp, layers } = data;
   const before = limitsOf(comp);
-  const [isLater, isEarlier] = [to > before.to + TOLERANCE, from < before.from - TOLERANCE];
-  if (!comp.cut || (!isLater && !isEarlier)) return;
-  if (isLater) for (const layer of layers) if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, to);
-  if (isEarlier) for (const layer of layers) if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
+  const grows = { from: from < before.from - TOLERANCE, to: to > before.to + TOLERANCE };
+  if (!comp.cut || (!grows.from && !grows.to)) return;
   const whole = Project.getCompData(comp.cut.whole);
-  const returning = whole ? sidesWithoutNew(data, whole, sides) : sides;
-  Object.assign(comp.cut, isLater && { to }, isEarlier && { from });
+  for (const side of ["from", "to"] as const) {
+    if (!grows[side] || kept[side] || !whole || !hasNewBehind(side, data, whole)) continue;
+    forgetCut(side, data);
+    grows[side] = false;
+  }
+  if (grows.to) for (const layer of layers) if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, to);
+  if (grows.from) for (const layer of layers) if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
+  Object.assign(comp.cut, grows.to && { to }, grows.from && { from });
   if (whole) {
     // The composition may have been cut before, so its copy may lack something too.
-    regrow(whole, { from, to }, sides);
-    const now = limitsOf(comp);
+    regrow(whole, { from, to }, { from: true, to: true });
     bringBack(data, whole, before, {
-      from: returning.earlier ? now.from : before.from,
-      to: returning.later ? now.to : before.to,
+      from: grows.from ? from : before.from,
+      to: grows.to ? to : before.to,
     });
   }
-  for (const layer of layers) regrowInside(layer, returning);
+  for (const layer of layers) regrowInside(layer, kept);
   Tracks.normalize(layers, comp);
 }
 
 /** Lets the composition that the clip shows grow if the clip is longer than it. */
-export function regrowInside(clip: Layer, sides: Sides = { earlier: true, later: true }): void {
+export function regrowInside(clip: Layer, kept?: Sides): void {
   const data = compIn(clip);
   if (!data?.comp.cut) return;
   const { fps } = data.comp;
   const from = floorToFrame(timeInside([clip], clip.start), fps);
   const to = ceilToFrame(timeInside([clip], Project.layerEnd(clip)), fps);
-  regrow(data, { from, to }, sides);
+  regrow(data, { from, to }, kept ?? otherPartsHave(clip));
 }
 
 /**

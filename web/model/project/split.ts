@@ -165,7 +165,7 @@ export const splitting = {
     if (cut <= from || cut >= to) return null;
     const inner = options.shallow ? null : cutInside(layer);
     const shown = Project.getCompData(inner);
-    const whole = shown && keepWhole(shown, timeInside([layer], util.timeOfFrame(cut)));
+    const whole = shown && keepWhole(layer, shown, timeInside([layer], util.timeOfFrame(cut)));
     const [second] = Project.copyLayers([layer], { comps: inner ? [inner] : [], piece: true }) as [Layer];
     setFrames(second, cut, to);
     setFrames(layer, from, cut);

@@ -29,6 +29,8 @@ export interface StrengthTrack {
 /** A motion, such as walking, whose keyframes the timeline shows as one bar. */
 export interface MotionBlock {
   id: string;
+  /** Id of the original motion, if this one is a copy. */
+  origin?: string;
   name?: string;
   /** Start time in seconds of the composition that contains the keyframes. */
   t0?: number;

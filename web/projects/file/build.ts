@@ -5,7 +5,7 @@ import type { MediaMeta } from "../../model/media-item";
 import { Project } from "../../model/project/api";
 import type { PackageInfo, PackageMediaEntry, ProjectFile } from "./api";
 import { checksums, mediaEntry } from "./media-entry";
-import { filesToWrite, takePictures } from "./pictures";
+import { takePictures } from "./pictures";
 
 export const DOCUMENT = "project.json";
 
@@ -45,8 +45,10 @@ export const building = {
     const json = Project.toJSON();
     json.package = info();
     json.media = packMedia(items, entries, without);
-    for (const { name, blob } of await filesToWrite(takePictures(json)))
-      items.push({ name, blob, crc: checksums.get(blob) });
+    for (const { name, file } of takePictures(json)) {
+      const blob = await file;
+      if (blob) items.push({ name, blob, crc: checksums.get(blob) });
+    }
     items.unshift({ name: DOCUMENT, text: JSON.stringify(json) });
     const built = await Zip.build(items, { onProgress });
     const places = new Map(built.entries.map((entry) => [entry.name, entry]));

@@ -58,7 +58,9 @@ export function contentsOf(json: ProjectJSON): Content[] {
     const asset = typeof png === "string" && png.startsWith(ASSET) ? png.slice(ASSET.length) : "";
     return { name: asset, label: `hình của lớp "${name}"` };
   });
-  return [...media, ...pictures].filter(({ name }) => name);
+  // Several drawings may have the same picture.
+  const byName = new Map([...media, ...pictures].toReversed().map((one) => [one.name, one]));
+  return [...byName.values()].filter(({ name }) => name).toReversed();
 }
 
 /** Warns the user about files that the package lacks. Returns true if none is missing. */

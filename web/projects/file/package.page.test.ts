@@ -51,23 +51,6 @@ test("media and drawings stand beside the document, byte for byte; the open proj
   expect(new Uint8Array(await blob.slice(offset, offset + size).arrayBuffer())).toEqual(clip);
 });
 
-test("the copies of drawings that a cut scene keeps aside need no files of their own, and are there when it is opened", async () => {
-  const [first, last] = [0, 2].map((start) => Project.addLayer("drawing", { start, dur: 2 }));
-  paint(first!, 1);
-  paint(last!, 2, "#00f");
-  const scene = App.edit("Gộp", () => Project.precompose([first!, last!]))!;
-  App.edit("Chia", () => Project.split(scene, 2));
-  const { blob, entries } = await ProjectFile.buildPackage();
-  expect(entries).toHaveLength(3);
-  expect(await ProjectFile.openFile(file(blob))).toBe(true);
-  App.edit("Kéo", () => Object.assign(App.getLayer(scene.id)!, { dur: 4 }));
-  const drawings = Project.getCompData(scene.data.compId)!.layers;
-  await Promise.all(drawings.map(({ rt }) => rt.loading));
-  expect([1, 2].map((x) => drawings.filter((layer) => painted(layer, x) !== "0,0,0,0").length)).toEqual([
-    1, 1,
-  ]);
-});
-
 test("a package opens as it was saved, and what was painted on a drawing still loading is saved with it", async () => {
   await addMedium(new File([await clipFile()], "clip.mp4"));
   Project.addMedia(Media.get("m1")!);

@@ -3,6 +3,7 @@
  * would be a third larger and slow to write and parse.
  */
 
+import type { LayerData } from "../../core/records";
 import { isSavedPicture, type SavedPicture } from "../../core/saved-picture";
 import { util } from "../../core/util";
 import type { ZipReader } from "../../engine/zip/api";
@@ -33,11 +34,6 @@ export interface TakenPicture {
    * URL).
    */
   file: Promise<Blob | null>;
-  /**
-   * Makes the document refer to another file of the package, which contains the same picture. Only for layers of hidden
-   * compositions.
-   */
-  useFile?(name: string): void;
 }
 
 /**
@@ -65,28 +61,45 @@ export function withReference(layer: SavedLayer): SavedLayer {
   return pictureOf(data.png) ? { ...layer, data: { ...data, png: ASSET + nameFor(id) } } : layer;
 }
 
-/** Replaces each drawing's picture in the document by a reference, and returns the pictures. */
+/** Lets a drawing use the picture of another one in the document, and its strokes if they are the same. */
+function useSame(data: LayerData, { png, strokes }: LayerData): void {
+  data.png = png;
+  if (strokes && data.strokes === strokes) data.strokes = png;
+}
+
+/**
+ * Replaces each drawing's picture in the document by a reference, and returns the pictures. Hidden compositions are
+ * copies, so their drawings use the pictures of others where these are still the same.
+ */
 export function takePictures(json: SavedLayers): TakenPicture[] {
-  const hidden = new Set(savedLayers({ comps: json.comps?.filter(({ comp }) => comp.hidden) }));
+  const copies = new Set(savedLayers({ comps: json.comps?.filter(({ comp }) => comp.hidden) }));
   const usedNames = new Set<string>();
+  /** The data of all layers with the same picture. */
+  const users = new Map<SavedPicture, LayerData[]>();
   const taken: TakenPicture[] = [];
-  for (const layer of savedLayers(json)) {
+  for (const layer of [...savedLayers(json).filter((one) => !copies.has(one)), ...copies]) {
     const { id, data } = layer;
     const picture = pictureOf(data.png);
     if (!picture) continue;
+    const same = copies.has(layer) ? users.get(picture) : undefined;
+    if (same) {
+      useSame(data, same[0]!);
+      same.push(data);
+      continue;
+    }
     let name = nameFor(id);
     // Documents of older versions may contain two layers with the same id.
     for (let n = 2; usedNames.has(name); n++) name = `drawings/${id}-${n}.png`;
     usedNames.add(name);
     data.png = ASSET + name;
+    const all = [data];
+    users.set(picture, all);
     const file = picture.file().catch(() => {
-      data.png = picture.toJSON();
+      const text = picture.toJSON();
+      for (const one of all) one.png = text;
       return null;
     });
-    const useFile = (other: string) => {
-      data.png = ASSET + other;
-    };
-    taken.push(hidden.has(layer) ? { name, file, useFile } : { name, file });
+    taken.push({ name, file });
   }
   return taken;
 }
@@ -107,27 +120,6 @@ export async function signatureOf(file: Blob): Promise<string> {
 }
 
 /**
- * Returns the pictures' files. A hidden composition is a copy, so most of its drawings can use the files of others. Call
- * this before the document is written, because it changes the references there.
- */
-export async function filesToWrite(
-  pictures: readonly TakenPicture[],
-): Promise<{ name: string; blob: Blob; signature: string }[]> {
-  const names = new Map<string, string>();
-  const files = [];
-  for (const { name, file, useFile } of pictures) {
-    const blob = await file;
-    if (!blob) continue;
-    const signature = await signatureOf(blob);
-    const same = names.get(signature);
-    if (same && useFile) useFile(same);
-    else files.push({ name, blob, signature });
-    names.set(signature, same ?? name);
-  }
-  return files;
-}
-
-/**
  * Gives each drawing an object URL from which its picture loads. Returns the URLs, to be released later.
  *
  * Layers of unknown types get the picture itself instead, so that the next save can write it again.
@@ -136,7 +128,8 @@ export async function bindDrawings(
   json: SavedLayers,
   zip: Pick<ZipReader, "has" | "blob">,
 ): Promise<string[]> {
-  const addresses: string[] = [];
+  /** Address of each picture file, by its name. */
+  const addresses = new Map<string, string>();
   for (const layer of savedLayers(json)) {
     const { data } = layer;
     const png = data?.png;
@@ -144,15 +137,15 @@ export async function bindDrawings(
     const name = png.slice(ASSET.length);
     delete data.png;
     if (!zip.has(name)) continue;
-    const picture = zip.blob(name, "image/png");
     if (!isKnown(layer)) {
-      data.png = await util.dataAddress(picture);
+      data.png = await util.dataAddress(zip.blob(name, "image/png"));
       continue;
     }
-    data.png = URL.createObjectURL(picture);
-    addresses.push(data.png as string);
+    const address = addresses.get(name) ?? URL.createObjectURL(zip.blob(name, "image/png"));
+    data.png = address;
+    addresses.set(name, address);
   }
-  return addresses;
+  return [...addresses.values()];
 }
 
 export function releaseLater(addresses: string[]): void {

@@ -8,7 +8,7 @@ import { Project, type ProjectJSON } from "../../model/project/api";
 import { sharedJSON } from "../../model/project/format/save";
 import type { PackageInfo } from "../file/api";
 import { mediaEntry } from "../file/media-entry";
-import { filesToWrite, type TakenPicture, takePictures } from "../file/pictures";
+import { signatureOf, type TakenPicture, takePictures } from "../file/pictures";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "./api";
 import { type PendingFile, pendingFile } from "./pending";
 import { session } from "./session";
@@ -145,8 +145,11 @@ async function arrangePictures(
   { pictures }: Snapshot,
   { sizes, signatures, writes }: Files,
 ): Promise<void> {
-  for (const { name, blob, signature } of await filesToWrite(pictures)) {
+  for (const { name, file } of pictures) {
+    const blob = await file;
+    if (!blob) continue;
     const key = mediaKey(id, name);
+    const signature = await signatureOf(blob);
     if (known?.msig?.[key] !== signature) {
       writes.set(key, { blob, asset: name, mime: "image/png", size: blob.size });
     }

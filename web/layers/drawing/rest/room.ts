@@ -29,7 +29,7 @@ export function bytesOf(rt: LayerRuntime): number {
 /** Returns how many bytes the project's drawings need now, and how many they would need all together. */
 function measure(): { used: number; all: number } {
   const sum = { used: 0, all: 0 };
-  for (const { type, rt } of Project.storedLayers()) {
+  for (const { type, rt } of Project.allLayers()) {
     // An empty drawing needs no bitmap, unless its picture is still being loaded.
     if (type !== "drawing" || (packedOf(rt)?.box === null && !rt.loading)) continue;
     const bytes = rt.loading ? canvasBytes(bitmapSize(rt) ?? { width: 0, height: 0 }) : bytesOf(rt);

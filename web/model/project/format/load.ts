@@ -116,7 +116,7 @@ function replaceDocument(json: ProjectJSON, comps: CompData[], restoreMedia: () 
   Project.syncIdCounters();
   raiseIdCounters();
   for (const { layers } of comps) separateLayerIds(layers);
-  startLayers(Project.storedLayers());
+  for (const { comp, layers } of Project.storedComps()) startLayers(layers, comp);
   Tracks.normalizeAll({ soft: true });
   Project.snapAllTiming();
   Project.upgrade(comps);

@@ -108,10 +108,11 @@ class Snapshot implements ProjectSnapshot {
 
 /**
  * Creates the data that layers need only while the editor runs, such as media players. If one layer fails, the others
- * are still started.
+ * are still started. `comp`: the composition that contains the layers, if it has just been read from a file.
  */
-export function startLayers(layers: readonly Layer[]): void {
+export function startLayers(layers: readonly Layer[], comp?: Composition): void {
   for (const layer of layers) {
+    if (comp?.hidden) layer.rt.dormant = true;
     try {
       Project.ensureRt(layer);
     } catch (error) {

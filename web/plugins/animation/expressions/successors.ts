@@ -89,8 +89,7 @@ export class Successors {
       (kind !== "amplitude" || App.Amplitude?.isAmplitude(layer)) &&
       (name === undefined || isSameName(layer.name, name));
     // A sound that is called by its name may be in another composition.
-    const sounds = () => App.Amplitude?.list(true).map(({ layer }) => layer) ?? [];
-    const layers = kind === "amplitude" && name !== undefined ? sounds() : searchedLayers;
+    const layers = kind === "amplitude" && name !== undefined ? Project.allLayers() : searchedLayers;
     return layers
       .filter((layer) => isSought(layer) && this.#isNewlyAvailable(layer, id, name))
       .sort((a, b) => numberOf(b) - numberOf(a))

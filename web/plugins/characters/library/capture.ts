@@ -65,9 +65,9 @@ function addMedia(layer: Layer, { payload, blobs, warn }: Captured): void {
 
 /**
  * Returns the composition's settings for a library item. Its id and its layers of unknown types (`aside`) are left
- * out.
+ * out. So is what cuts have taken from it (`cut`): a saved part is a whole character of its own.
  */
-function settingsOf({ id: _, aside: _aside, ...settings }: Composition): SavedCharComp {
+function settingsOf({ id: _, aside: _aside, cut: _cut, ...settings }: Composition): SavedCharComp {
   return util.clone(settings);
 }
 
@@ -83,6 +83,7 @@ function addComp(
   comps[key] = { comp, layers: saved };
   for (const layer of layers) {
     const record = Project._ser(layer);
+    delete record.uncut;
     if (still?.comp === key) freezePose(record, layer, still.t);
     saved.push(record);
     if (layer.type === UNSUPPORTED_TYPE) into.warn.push("Lớp “Đổi miệng” chưa hỗ trợ trong thư viện");

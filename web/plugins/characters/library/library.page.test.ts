@@ -195,6 +195,28 @@ test("a character whose pictures ended long before its composition is there for 
   expect(ends(insideOf(layers.find(({ name }) => name === "Mắt")!))).toEqual([["mắt", 60]]);
 });
 
+test("each part of a cut character whose head changes its picture is there for the whole film", async () => {
+  const head = Project.createComp({ name: "Đầu", duration: 10, autoFit: false });
+  Project.withComp(head, () => {
+    for (const [start, dur] of [
+      [0, 2],
+      [2, 4],
+      [6, 4],
+    ])
+      layer("solid", { start, dur });
+  });
+  const host = Project.precompose([layer("comp", { name: "Đầu", data: { compId: head } })])!;
+  const later = App.edit("Cắt", () => Project.split(host, 4)!);
+  const items = [await saveSelected([host]), await saveSelected([later])];
+  Project.setComp({ duration: 30 });
+  App.state.time = 0;
+  for (const [i, item] of items.entries()) {
+    const [shown] = insideOf(await CharLib.insert(item));
+    const ends = insideOf(shown!).map(Project.layerEnd);
+    expect([Project.layerEnd(shown!), Math.max(...ends)]).toEqual([30, 30 + 4 * i]);
+  }
+});
+
 test("a character on bones keeps the pose that is seen, and all that hangs on it", async () => {
   const s = App.Skeleton!.create();
   const arm = layer("solid", { name: "Tay" });

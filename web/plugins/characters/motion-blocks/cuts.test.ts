@@ -6,7 +6,7 @@ import { History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import { compIn, timeInside } from "../../../model/project/within";
 import { clip } from "../../../model/test-kit";
-import { CharRig } from "../auto-rig-api";
+import { CharRig, type PartName } from "../auto-rig-api";
 import { MotionBlocks } from "../motion-blocks-api";
 import "../auto-rig/refs";
 import "../../timeline/layer-clipboard";
@@ -86,6 +86,41 @@ test.each<[string, () => unknown]>([
     if (t < 1) expect(play([3], t, false)).toEqual(whole);
   }
 });
+
+test.each([
+  ["part of an arm", [ARM]],
+  ["a whole arm", [ARM, "tay_duoi_R"]],
+])(
+  "if %s comes back when a cut is moved, its motion is still one, as strong as the user makes it",
+  (_, names) => {
+    const play = (isCut: boolean) => {
+      Project.newProject();
+      const { layers } = compIn(hosted())!;
+      for (const layer of layers) if (names.includes(layer.name)) Object.assign(layer, { start: 4, dur: 6 });
+      wave(clips()[0]!, 5);
+      // A cut never takes body parts of a rigged character.
+      for (const { rig } of layers) for (const name of names) delete rig?.parts?.[name as PartName];
+      const setStrength = (percent: number) =>
+        App.edit("Sửa", () => MotionBlocks.all().map(({ blk }) => MotionBlocks.setAmp(blk.id, percent)));
+      setStrength(150);
+      if (isCut) {
+        split(3);
+        App.edit("Dời", () => {
+          Object.assign(clips()[1]!, { start: 8, srcOffset: 8, dur: 2 });
+          clips()[0]!.dur = 8;
+        });
+        expect(MotionBlocks.all()).toHaveLength(2);
+      }
+      const states = [seen()];
+      for (const percent of [50, 100]) {
+        setStrength(percent);
+        states.push(seen());
+      }
+      return states;
+    };
+    expect(play(true)).toEqual(play(false));
+  },
+);
 
 test("behind a gap the movement goes on where it would be by then, and one step takes all of it back", () => {
   hosted();

@@ -5,6 +5,7 @@
 import "./refs";
 import "./heirs";
 import "./reframed";
+import "./returned";
 import "./lanes";
 import "./sections";
 import { plugins } from "../../../core/registry";

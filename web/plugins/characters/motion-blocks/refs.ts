@@ -45,7 +45,10 @@ refs.add({
   id: "motion-blocks",
   renew(layer, renew) {
     copySharedMotions(layer);
-    for (const block of layer.mblk ?? []) block.id = renew("block", block.id, "mb");
+    for (const block of layer.mblk ?? []) {
+      block.origin ??= block.id;
+      block.id = renew("block", block.id, "mb");
+    }
   },
   visit(layer, ref) {
     for (const key of keysOf(layer)) if (key.mb) key.mb = ref("block", key.mb) ?? undefined;

@@ -9,6 +9,7 @@ import { untilThereIsMemory } from "../../../core/memory-test-kit";
 import { packBitmap } from "../../../core/packed-bitmap";
 import type { Layer } from "../../../core/records";
 import { layToRest } from "../../../core/resting";
+import { pictureAt } from "../../../layers/drawing/picture-file";
 import { DrawingMerge } from "../merge-drawings-api";
 import "../../effects/distort";
 import "../../effects/grade";
@@ -129,7 +130,7 @@ test.each<[string, Partial<Layer>]>([
   };
   const merge = () => DrawingMerge.merge([low, high]);
 
-  low.rt.savedPicture = "data:image/png,damaged";
+  low.rt.savedPicture = pictureAt("data:image/png,damaged");
   expect(merge()).toBeNull();
   check('Không vẽ được lớp "dưới"');
   low.rt.savedPicture = undefined;

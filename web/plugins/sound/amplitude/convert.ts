@@ -7,6 +7,7 @@ import { hasSound } from "../../../model/layer";
 import { currentDestination } from "../../../model/moment";
 import { markPieces, piecesOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
+import { growthOf } from "../../../model/project/cut-comps";
 import { Amplitude, type AmplitudeApi } from "../amplitude-api";
 import type { AmplitudeData } from "./data";
 import { measure } from "./measure";
@@ -35,7 +36,8 @@ function addAmplitudeLayer(source: Layer, data: AmplitudeData): Layer {
     name: `Biên độ: ${source.name}`,
     data: { ...data },
   });
-  return Object.assign(layer, { start: source.start, dur: source.dur, srcOffset: source.srcOffset });
+  const { start, dur, srcOffset } = source;
+  return Object.assign(layer, { start, dur, srcOffset, ...growthOf(source) });
 }
 
 /**

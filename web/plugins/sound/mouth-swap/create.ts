@@ -6,6 +6,7 @@ import { Renderer } from "../../../engine/renderer/api";
 import { placeMoment } from "../../../model/moment";
 import { Project } from "../../../model/project/api";
 import { attachAlike } from "../../../model/project/carriers";
+import { growthOf } from "../../../model/project/cut-comps";
 import { isFlat } from "../../../model/project/standing";
 import { newId } from "../../../model/refs";
 import type { MouthPicture, MouthSwapData } from "../mouth-swap-api";
@@ -54,7 +55,7 @@ function pictureOf(layer: Layer, closed: Layer, t: number): MouthPicture {
 /** Gives the new mouth layer the time, parent and transform of the closed mouth. */
 function copyPlaceOfClosedMouth(layer: Layer, closed: Layer): void {
   const { start, dur, flipH, flipV } = closed;
-  Object.assign(layer, { start, dur });
+  Object.assign(layer, { start, dur, ...growthOf(closed) });
   attachAlike(closed, layer);
   if (flipH) layer.flipH = flipH;
   if (flipV) layer.flipV = flipV;

@@ -3,6 +3,7 @@ import type { Layer, MediaItem } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { hasSound, runsFilm } from "../../../model/layer";
 import { Project } from "../../../model/project/api";
+import { growthOf } from "../../../model/project/cut-comps";
 import { UI } from "../../../ui/api";
 
 export function isVideoMedia(item: MediaItem | null | undefined): item is MediaItem {
@@ -33,7 +34,7 @@ export function extractFromLayer(layer: Layer): Layer | null {
   if (layer.reverse) sound.reverse = true;
   if (layer.fadeIn) sound.fadeIn = layer.fadeIn;
   if (layer.fadeOut) sound.fadeOut = layer.fadeOut;
-  if (layer.uncut) sound.uncut = { ...layer.uncut };
+  Object.assign(sound, growthOf(layer));
   layer.muted = true;
   return sound;
 }

@@ -34,7 +34,7 @@ const videoOf = (layer: Layer): HTMLVideoElement | null => {
 
 function measureLayers(sums: MemoryEstimate): void {
   const met = new Set<string>();
-  for (const layer of Project.storedLayers()) {
+  for (const layer of Project.allLayers()) {
     // Some layers have a list of canvases, such as a composition that contains itself.
     // Don't read the field `canvas`: a resting drawing would get its bitmap back.
     const names = Object.keys(layer.rt).filter((name) => name !== "canvas") as (keyof LayerRuntime)[];

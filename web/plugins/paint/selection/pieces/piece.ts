@@ -12,6 +12,7 @@ import { newLayer, runsFilm } from "../../../../model/layer";
 import { momentOf } from "../../../../model/moment";
 import { Project } from "../../../../model/project/api";
 import { attachAndMoveAlike } from "../../../../model/project/carriers";
+import { growthOf } from "../../../../model/project/cut-comps";
 import { rememberPlaces } from "../../../../model/project/leaving";
 import { passRefsOn } from "../../../../model/refs";
 import { Tracks } from "../../../../model/tracks/api";
@@ -38,12 +39,12 @@ function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
  * same as those of `layer`. If `layer` is a playing video, only the frame at the playhead was copied, so the new
  * layer begins at the playhead.
  */
-function visibleTime(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fadeOut"> {
+function visibleTime(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fadeOut" | "uncut"> {
   const { start, dur, fadeIn, fadeOut } = layer;
-  if (!runsFilm(layer)) return { start, dur, fadeIn, fadeOut };
+  if (!runsFilm(layer)) return { start, dur, fadeIn, fadeOut, ...growthOf(layer) };
   const frame = util.timeOfFrame(1);
   const from = momentOf(layer, util.snapTime(App.state.time));
-  return { start: from, dur: Math.max(frame, start + dur - from), fadeIn: 0, fadeOut };
+  return { start: from, dur: Math.max(frame, start + dur - from), fadeIn: 0, fadeOut, ...growthOf(layer) };
 }
 
 /**
