@@ -298,8 +298,8 @@ export interface WhiteboardApi {
    */
   srcOf(layer: Layer, t: number, plan: WhiteboardPlan): CanvasImageSource | null;
   /**
-   * Draws the animated hand that seems to draw the layer, if there is one at this time. Compositions do this by
-   * themselves. Call it after drawing a layer alone, without its composition.
+   * Draws the animated hand that seems to draw the layer, if there is one at this time. Call this after drawing a
+   * layer alone. When a whole composition is drawn, the hand is already included.
    */
   drawHandAbove(ctx: CanvasRenderingContext2D, layer: Layer, t: number): void;
   /** Returns where the pen of an animated hand is in the layer, or null if no hand is drawing at this time. */

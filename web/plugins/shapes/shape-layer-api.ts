@@ -129,8 +129,8 @@ export interface ShapeToolStyle {
 export type ShapeMode = "auto" | "shape" | "mask";
 
 /**
- * Returns an additional transform for a group of a shape layer, or nothing. It is applied before the group's own
- * transform. Features such as bones use this to move groups.
+ * Returns an additional transform for a group of a shape layer, or nothing if the group isn't moved. Features such as
+ * bones use this to move groups. The group's own transform is relative to the additional one.
  */
 export type GroupHook = (
   layer: Layer,

@@ -28,8 +28,8 @@ export interface BackupRecord {
   /** Id of the stored project that has the films which this backup leaves out. */
   filmsIn?: string;
   /**
-   * Sizes in bytes of these films, by their keys in the project library. Missing in backups of earlier versions, which
-   * may also leave films out.
+   * Sizes in bytes of the films that this backup leaves out, by their keys in the project library. Missing in backups
+   * of earlier versions, which may also leave films out.
    */
   films?: Record<string, number>;
   library: ReturnType<CharLibApi["list"]>;

@@ -8,5 +8,5 @@ import { isExporting } from "../../../shell/export/running";
 export const destinationUnlessExporting = (): Destination | undefined =>
   isExporting() ? undefined : currentDestination();
 
-/** Returns what to add to a message about a new layer. While an export runs, the layer is only added at its end. */
+/** Returns an addition to the message about a new layer: during an export, the layer is added only after the export. */
 export const addedLaterNote = (): string => (isExporting() ? " khi xuất xong" : "");

@@ -30,7 +30,7 @@ const LABELS: Record<CaptureMode, Partial<Record<keyof RecordOptions, string>>> 
   shot: { region: REGION_BOX, timeline: " Thêm ảnh vào timeline tại đầu phát" },
 };
 
-/** Creates the line with the folder for recordings. `show` updates it after a choice elsewhere. */
+/** Creates the line that shows the folder for recordings. Call `show` if the folder was chosen in another dialog. */
 function folderLine(): { el: HTMLElement; show: () => void } {
   const text = h("span", { class: "record-folder-path" });
   const show = () => {

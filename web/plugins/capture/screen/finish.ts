@@ -86,7 +86,7 @@ async function addToTimeline(
 ): Promise<void> {
   const isLate = isExporting();
   await exportsEnded();
-  // Meanwhile, the user may have removed the medium or opened another project.
+  // During the export, the user may have removed the recording from the project or opened another project.
   if (Media.get(item.id) !== item) return;
   const place = (!isLate && destination) || currentDestination();
   const layer = place.edit(additionLabel([item]), () => Project.addMedia(item, time ?? place.time));
@@ -160,7 +160,8 @@ async function saveAndImport(
   const indexedFilm = await withIndex(film, Recorder.isMp4Mime(mime));
   const transcoded = await Recorder.transcodeIfNeeded(indexedFilm, mime, name);
   const type = transcoded.mime || transcoded.blob.type;
-  // An imported film is copied into the project library. If the disk has no room for both, the file comes first.
+  // The import copies the film into the project library. If the disk has no room for this copy and the saved file, save
+  // the file first.
   const fitsTwice = await hasRoomFor(2 * transcoded.blob.size);
   const saving = saveFile(transcoded, await folder, drop);
   const importFilm = async () => {

@@ -20,7 +20,7 @@ interface Plane {
  */
 const COLOUR_PLANES: Partial<Record<string, number[]>> = { I420: [1, 1], NV12: [2] };
 
-/** Returns the planes in the pixels of a frame with an even size. */
+/** Returns the planes of a frame: its brightness, followed by its colours. Width and height must be even. */
 function planesOf(format: string, data: Uint8Array, { width, height }: Size): Plane[] {
   const planes: Plane[] = [{ data, start: 0, width, height, valuesPerPixel: 1, stride: width }];
   let start = width * height;
@@ -32,7 +32,7 @@ function planesOf(format: string, data: Uint8Array, { width, height }: Size): Pl
   return planes;
 }
 
-/** Returns the part of a plane that a box of the whole frame covers. */
+/** Returns the part of a plane inside a rectangle, which is given in pixels of the whole frame. */
 function partOf(plane: Plane, { x, y, w, h }: Rect, frameWidth: number): Plane {
   const scale = plane.width / frameWidth;
   const start = plane.start + y * scale * plane.stride + x * scale * plane.valuesPerPixel;
@@ -77,8 +77,8 @@ function scaleRow(
 function scale(from: Plane, to: Plane): void {
   const across = interpolation(from.width, to.width, from.valuesPerPixel);
   const down = interpolation(from.height, to.height);
-  // The two original rows that are needed now, scaled to the new width. When a picture is enlarged, each of them is
-  // used several times.
+  // Each new row is mixed from two neighbouring rows of the original. These two are kept, already scaled to the new
+  // width, because the next new row often needs them again.
   const rows = [0, 1].map(() => ({ y: -1, values: new Int32Array(across.first.length) }));
   const rowAt = (y: number) => {
     const row = rows[y % 2];

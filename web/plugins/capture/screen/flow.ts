@@ -177,10 +177,10 @@ export const flow = {
     };
     try {
       video = await play(display);
-      const own = App.env.kind === "desktop" && changesSize(display) && (await showsEditor(video));
+      const capturesEditor = App.env.kind === "desktop" && changesSize(display) && (await showsEditor(video));
       // If the editor's own window is captured, it must stay visible: a hidden window would be recorded as an empty
       // picture.
-      if (!own) await Recorder.hideMain();
+      if (!capturesEditor) await Recorder.hideMain();
       await pause(STREAM_SETTLES_MS);
       // For a screenshot, the user chooses the region on a frozen frame. The same frame is then saved.
       const still = mode === "shot" ? frameCopy(video) : null;

@@ -6,8 +6,8 @@ import { database, STORE } from "./database";
 const KEY = "svl.recordFolder";
 const FOLDER_KEY = "folder";
 /**
- * Name under which the browser's folder picker remembers the last folder for recordings. The prefix "svl-" is added
- * later.
+ * Name under which the browser's folder picker remembers the last folder for recordings. `LastDir` adds the prefix
+ * "svl-".
  */
 const PICKER_KIND = "record";
 

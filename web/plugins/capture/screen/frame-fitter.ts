@@ -6,8 +6,8 @@ import type { Size } from "./geometry";
 const IDLE_TIMEOUT_MS = 5000;
 
 /**
- * Scales frames in a worker, because that takes longer than the page may stand still. While one frame is scaled, only the
- * newest of the others waits. So a slow computer records fewer pictures, but none of them late.
+ * Scales frames in a worker, because scaling would block the page. While one frame is scaled, only the newest of the
+ * other frames waits, and older ones are dropped. So a slow computer records fewer frames, but none of them late.
  */
 export class FrameFitter {
   #worker: Worker | null = null;

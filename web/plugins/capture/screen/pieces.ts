@@ -29,8 +29,8 @@ export class PieceKeeper {
      * memory.
      */
     private readonly pieces: Blob[],
-    /** Callback for a full disk. */
-    private readonly full: () => void = () => {},
+    /** Called when a part can't be stored because the disk is full. */
+    private readonly onDiskFull: () => void = () => {},
   ) {
     const done = new Promise<void>((resolve) => {
       this.#releaseLock = resolve;
@@ -47,7 +47,7 @@ export class PieceKeeper {
       // piece.
       .catch((error) => {
         console.warn("[Quay màn hình] không cất được phần đã quay:", error);
-        if (isFull(error)) this.full();
+        if (isFull(error)) this.onDiskFull();
       })
       .finally(() => {
         this.#writing = null;

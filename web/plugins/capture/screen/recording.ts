@@ -103,8 +103,9 @@ const playSilently = (video: HTMLVideoElement) => {
  * Returns the video track to record. This is the captured stream's own track, unless the picture must be cropped or
  * resized. Then it is a new track, and `pump` is the loop that draws its frames.
  *
- * Recorders let the first picture and the first sound begin together, however far apart they arrive. The first picture
- * of a new track can take a second on a busy computer, so `begin` is called when it is there.
+ * Recorders write the first picture and the first sound to the same time, even if one of them arrives later. The first
+ * picture of a new track can take a second on a busy computer. `begin` is called when this picture has arrived, so
+ * that the sound can start at the same moment.
  */
 function takePictures(
   display: MediaStream,

@@ -5,8 +5,8 @@
 const STILL_MS = 200;
 
 /**
- * Returns a copy of a captured frame. Recorders use the time at which a frame was captured, which even a clone keeps.
- * Only a frame made from pixels counts as new.
+ * Returns a copy of a captured frame that counts as captured now. `VideoFrame.clone` would keep the original capture
+ * time, which recorders use. So the copy is made from the frame's pixels.
  */
 async function copyOf(frame: VideoFrame): Promise<VideoFrame> {
   const { displayWidth, displayHeight } = frame;

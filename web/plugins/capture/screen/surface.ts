@@ -59,8 +59,8 @@ const isNear = (pixel: readonly number[], colour: string) =>
   pixel.every((value, i) => Math.abs(value - Number.parseInt(colour.slice(1 + 2 * i, 3 + 2 * i), 16)) < 60);
 
 /**
- * Whether the captured window is the editor's own. Browsers don't tell. So the page briefly shows a coloured mark,
- * and this function looks for the mark in the captured picture.
+ * Whether the captured window is the editor's own. Browsers don't tell this. So the page briefly shows a coloured
+ * mark, and this function looks for the mark in the captured picture.
  */
 export async function showsEditor(video: HTMLVideoElement): Promise<boolean> {
   const mark = util.h("div", {

@@ -115,7 +115,7 @@ presses.add({
   },
 });
 
-// With another tool in hand, the next press is meant for that tool.
+// End the deformation when the user chooses another tool, because the next press is meant for that tool.
 App.on("tool:changed", () => mode && DistortWarp.setMode(null));
 App.on("selection:changed", ({ ids }) => {
   if (mode && (!editedLayer() || !ids.includes(layerId!))) DistortWarp.setMode(null);

@@ -150,7 +150,7 @@ export function handParts(look: HandLook): HandPart[] {
     area(BACK_OF_HAND, back, skin.line, 2),
     line(openCurve([[178, 214], [184, 252], [186, 290]]), dark, 2, 0.3),
     ...holdingFingers(skin),
-    // Covers the outlines where the fingers join the hand.
+    // Paint the back of the hand again, to cover the outlines where the fingers join the hand.
     area(BACK_OF_HAND, back),
     ...light(),
     line(openCurve([[156, 30], [166, 80], [176, 140]]), dark, 2.4, 0.3),

@@ -33,6 +33,7 @@ export interface Pen {
   body: [middle: string, light: string, dark: string];
   /** Colours of the pen's rubber grip. Missing if the pen has none. */
   grip?: [light: string, dark: string];
+  /** Whether the pen has a metal clip for fastening it to a pocket. */
   clip?: boolean;
   /** Colour of the pen's writing tip. */
   lead?: string;

@@ -31,7 +31,7 @@ void main() {
 
 const PICTURE = 0;
 const MASK = 1;
-/** Memory of the last picture and the last mask, which stay on the graphics card; by texture unit, in bytes. */
+/** Sizes in bytes of the two textures that stay on the graphics card: the last picture and the last mask. */
 const textureBytes = [0, 0];
 
 export const painter = gpuPainter("Chỉnh màu", {

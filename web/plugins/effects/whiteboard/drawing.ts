@@ -31,14 +31,16 @@ const PEN_HEIGHT = 160;
 /** Maximum side in pixels of the picture that is drawn for a shape layer. */
 const MAX_SIDE_PX = 4096;
 
-export function isPainted({ rt }: Layer): boolean {
+/** Whether the user is drawing a brush stroke on the layer now. */
+export function isBeingPainted({ rt }: Layer): boolean {
   return Boolean(rt?.stroke && !rt.stroke.done);
 }
 
 /** Returns where the animated hand that draws the layer is now; null if none does. */
 function penAt(layer: Layer, t: number): Pen | null {
-  // A picture that its pins deform is shown whole, so there is nothing for the hand to draw.
-  const isWhole = isPainted(layer) || App.Puppet?.isDeformed(layer, t);
+  // While the user paints on a layer, or pins deform its picture, the picture is shown completely. Then the hand has
+  // nothing to draw.
+  const isWhole = isBeingPainted(layer) || App.Puppet?.isDeformed(layer, t);
   const tip = isWhole ? null : Whiteboard.tipAt(layer, t);
   if (!tip) return null;
   const { phase, u } = Whiteboard.stateAt(layer, t);
@@ -58,7 +60,7 @@ function drawBackground(ctx: Ctx, layer: Layer, size: LayerSize): void {
 }
 
 function drawReveal(ctx: Ctx, layer: Layer, t: number, size: LayerSize): boolean {
-  if (isPainted(layer)) return false;
+  if (isBeingPainted(layer)) return false;
   const prog = progressAt(layer, t);
   if (prog >= 1) return false;
   if (prog <= 0) {

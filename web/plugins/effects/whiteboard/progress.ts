@@ -88,7 +88,8 @@ export const progress = {
     const prog = progressAt(layer, t);
     if (!isOn(layer) || prog <= 0 || prog >= 1) return null;
     const plan = Whiteboard.plan(layer, t);
-    // The picture of a shape layer is always there, and making it only to know this would be slow.
+    // Without a picture, there is nothing to draw. Don't ask `srcOf` for the picture of a shape layer: it always
+    // exists, and creating it only for this check would be slow.
     if (!plan || !(App.Shape?.isShape(layer) || Whiteboard.srcOf(layer, t, plan))) return null;
     const [x, y] = penTipAt(plan, phaseOf(plan, prog));
     const [left, top] = plan.at ?? [0, 0];

@@ -159,7 +159,7 @@ export const edits = {
 /** Runtime data of layers that are visible only because no other layer uses them as a matte any more. */
 const shownAgain = new WeakSet<Layer["rt"]>();
 
-/** Hides mattes again if the layers that use them come back, for example by cutting and pasting. */
+/** Hides mattes again if layers that use them were added again, for example pasted after they had been cut. */
 function hideUsedAgain(data: CompData, before: ReadonlySet<Layer>): void {
   for (const source of mattesIn(data)) {
     if (shownAgain.delete(source.rt) && !before.has(source)) source.visible = false;

@@ -36,7 +36,7 @@ interface Uses {
   counts: ReadonlyMap<string, number>;
 }
 
-/** The layers of a closed project are the keys here and not stored elsewhere, so that the browser can free them. */
+/** The cached counts for each list of layers. This is a `WeakMap`, so that the browser can free closed projects. */
 const cachedUses = new WeakMap<readonly Layer[], Uses>();
 
 /**

@@ -37,8 +37,8 @@ export function sourceLayers(targets: readonly Layer[]): Layer[] {
 }
 
 /**
- * Returns all layers of a composition that serve as mattes of others. If one of them was cut, all its parts
- * do, even those that were moved to other rows.
+ * Returns all layers of a composition that serve as mattes of others. If a matte was cut into several clips, includes
+ * all of them, even those that were moved to other rows.
  */
 export function mattesIn({ comp, layers }: Pick<CompData, "comp" | "layers">): Set<Layer> {
   const matted = layers.filter(({ matte }) => matte);
@@ -67,7 +67,8 @@ export const looking = {
   users: (layer) => App.project.layers.filter((one) => one.matte?.src === layer.id),
 
   can(layer, source) {
-    // References to a cut clip lead to the piece that is shown. This must not be the layer itself.
+    // If `source` was cut into several clips, the clip at the layer's start serves as the matte. This must not be the
+    // layer itself.
     if (!layer || !source || pieceAt(source, layer.start) === layer) return false;
     let current: Layer | null = source;
     for (let step = 0; current && step < MAX_CHAIN; step++) {
@@ -80,7 +81,8 @@ export const looking = {
   below(layer) {
     const rows = Tracks.rows();
     const index = rows.findIndex((row) => row.id === layer.row);
-    // A layer without a picture, such as a skeleton, needs no matte. The layer below it would only be hidden.
+    // A layer without a picture, such as a skeleton, needs no matte. Using the clip below as its matte would only hide
+    // this clip.
     if (index < 0 || !hasPicture(layer)) return null;
     // Music or an adjustment layer can't be a matte, so the next row with pictures counts.
     const pictures = rows.slice(index + 1).map(({ clips }) => clips.filter(hasPicture));

@@ -150,7 +150,7 @@ export const evaluation = {
 
   bounds(layer: Layer, t: number): LayerSize {
     let [left, top, right, bottom] = [Infinity, Infinity, -Infinity, -Infinity];
-    // The stroke of a group that is stretched in one direction extends beyond the box there.
+    // If a group is stretched in one direction, its stroke is wider there than `margin`. `bleed` is the difference.
     let bleed = 0;
     for (const { matrix, style, paths } of groupsNow(layer, t)) {
       const margin = padOf(style, scaleOf(matrix));

@@ -13,8 +13,8 @@ function field(layer: Layer, group: ShapeGroupEntry, name: string, t: number): n
 }
 
 /**
- * Rotates and scales a distance like the shape group at time `t`. It then has the coordinates in which the group's
- * position is given.
+ * Converts a distance from coordinates of the group's paths to coordinates of the group's position, by applying the
+ * group's scale and rotation at the time `t`.
  */
 function movedAt(
   layer: Layer,
@@ -35,7 +35,7 @@ function movedAt(
 
 /**
  * Moves the anchor of a shape group without moving its picture. Every keyframe of the position is corrected for the
- * group's rotation and scale at its time, so that the group keeps its path. Only an animated anchor gets a keyframe.
+ * group's rotation and scale at its time, so that the group moves as before. Only an animated anchor gets a keyframe.
  */
 export function moveGroupAnchor({ layer, group, t }: GroupBox, { x, y }: Point): void {
   const anchor = { X: x, Y: y };

@@ -32,8 +32,8 @@ export function chosenLayer(): Layer | null {
 }
 
 /**
- * Drags the selected group, even where another layer covers it. A press without movement selects this other layer
- * instead. If it is the second one on the group, it begins the editing of vertices.
+ * Drags the selected group, even where another layer covers it. A press without movement selects the covering layer.
+ * If nothing covers the group, a double press (`twice`) starts the editing of its vertices.
  */
 function moveDrag(event: ToolEvent, layer: Layer, twice: boolean): PressOwner {
   const box = ShapeXf.geo(event.viewer);

@@ -35,8 +35,8 @@ const videoOf = (layer: Layer): HTMLVideoElement | null => {
 function measureLayers(sums: MemoryEstimate): void {
   const met = new Set<string>();
   for (const layer of Project.allLayers()) {
-    // Some layers have a list of canvases, such as a composition that contains itself.
-    // Don't read the field `canvas`: a resting drawing would get its bitmap back.
+    // Measure all canvases in the layer's runtime data. Some fields contain a list of canvases. Don't read the field
+    // `canvas`, because that would unpack the bitmap of a drawing that was compressed to save memory.
     const names = Object.keys(layer.rt).filter((name) => name !== "canvas") as (keyof LayerRuntime)[];
     for (const value of names.flatMap((name) => layer.rt[name] as unknown))
       if (isCanvas(value)) sums.drawing += canvasBytes(value);

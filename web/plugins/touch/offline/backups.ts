@@ -58,7 +58,7 @@ export const backups = {
 
   async listBackups() {
     const all = await database.run<BackupRecord[]>(BACKUPS, "readonly", (store) => store.getAll());
-    // The order of the ids, because the clock may have been set back between two backups.
+    // Sort by id and not by time, because the clock may have been set back between two backups.
     return all.sort((a, b) => b.id! - a.id!);
   },
 

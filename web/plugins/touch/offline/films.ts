@@ -19,12 +19,12 @@ type Films = NonNullable<BackupRecord["films"]>;
 /** Total size in bytes of the media that a backup always contains. */
 const MAX_MEDIA_BYTES = 128 * 1_048_576;
 
-/** Returns the largest media of the open project if the library has stored them whole. */
+/** Returns the films that a backup can leave out: large media of which the project library has a complete copy. */
 export async function storedFilms(): Promise<Films> {
   const id = Projects.current;
   if (!id || !Projects.enabled()) return {};
   const stored = await Projects.get(id).catch(() => undefined);
-  // In the desktop program, backups leave no films out, because it would delete the films together with their project.
+  // The desktop program deletes films together with their project. So backups must contain all films there.
   if (!stored || App.state.dirty || Projects.current !== id || App.env.kind === "desktop") return {};
   const files = Media.list().map((item) => ({ key: mediaKey(id, item.id), size: item.file?.size ?? 0 }));
   let sum = 0;
@@ -65,11 +65,11 @@ function holding(films: Films): IsHeld {
 
 function heldBy({ films, filmsIn }: BackupRecord): IsHeld {
   if (films) return holding(films);
-  // Earlier versions didn't note which films a backup leaves out, so it holds all media of the project.
+  // Backups of earlier versions don't tell which films they leave out. So keep all media of their project.
   return (key) => key.startsWith(`${filmsIn}|`) && /^\w+\|\w+$/.test(key);
 }
 
-/** Keys of films that this page has linked to restored projects, which may not have copies of their own yet. */
+/** Keys of stored films that restored projects use. Such a project may not have copies of these films yet. */
 const linked = new Set<string>();
 /**
  * Tells for each backup, by its id, which stored files it needs. Backups never change, and reading one takes a while.
@@ -79,7 +79,7 @@ const heldByBackup = new Map<IDBValidKey, IsHeld>();
 mediaHolders.add({
   id: "backups",
   async held(stored, isSpaceShort) {
-    // Backups contain all pictures of drawings, whose keys are paths. Most deleted files are such pictures.
+    // Files with a slash in their key are pictures of drawings. Backups contain copies of them, so they can be deleted.
     const keys = stored.filter((key) => !key.includes("/"));
     if (!keys.length) return [];
     if (isSpaceShort) return keys.filter((key) => linked.has(key));
@@ -107,7 +107,10 @@ async function storedFilm(projectId: string, mediaId: string, size: number) {
   return isReadable ? record : undefined;
 }
 
-/** Gives a restored project the films that its backup has left out. Offers to link those that are gone. */
+/**
+ * Gives a restored project the films that its backup has left out. If some of them are no longer stored, lets the user
+ * choose their files.
+ */
 export async function linkFilms({ filmsIn, films }: BackupRecord): Promise<void> {
   if (!filmsIn) return;
   const { mark } = App.project;

@@ -8,12 +8,12 @@ import { leaveReason } from "../../../shell/leave";
 import { isTypingNow } from "../../../ui/typing";
 import { PWA } from "../offline-api";
 
-/** The last two tell that the user has returned from another program or tab. */
+/** Events that show that somebody uses the program. The last two occur when the user returns from another tab. */
 const SIGNS_OF_USE = ["pointerdown", "pointermove", "wheel", "keydown", "focus", "visibilitychange"];
 
 /**
- * `isIdle` is called every second, and once a minute while the page is hidden. After a longer pause, the computer has
- * been asleep and the user has just woken it.
+ * `isIdle` is called every second, and once a minute while the page is hidden. If more than this many milliseconds pass
+ * between two calls, the computer was asleep, and the user has just woken it.
  */
 const SLEEP_MS = 150_000;
 

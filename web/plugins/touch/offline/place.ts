@@ -14,8 +14,8 @@ import { startSteps } from "../../../shell/start";
 import { Brush, type BrushKind } from "../../../tools/brush/api";
 
 /**
- * Key of the place in `sessionStorage`, which belongs to one tab and survives a reload. One version of the program
- * writes the place, and another one reads it.
+ * Key in `sessionStorage`, which belongs to one tab and survives a reload. One version of the program writes this
+ * entry, and another version reads it.
  */
 const KEY = "svl-place";
 const BRUSHES: BrushKind[] = ["brush", "eraser"];
@@ -31,7 +31,7 @@ function currentPlace() {
     home: Projects.homeOpen(),
     compId: Inplace.dispComp().id,
     path: App.project.nav,
-    /** The layers in which the edited composition is nested, if the viewer shows an outer one meanwhile. */
+    /** The layers in which the edited composition is nested, if the viewer shows the composition around them. */
     chain: inner?.chain ?? null,
     hostTime: Inplace.hostTime(),
     time,
@@ -47,7 +47,7 @@ function currentPlace() {
 
 type Place = ReturnType<typeof currentPlace>;
 
-/** Remembers where the user is. Call this right before the page is reloaded. */
+/** Stores the present composition, time, view and tool. Call this right before the page is reloaded. */
 export function keepPlace(): void {
   try {
     sessionStorage.setItem(KEY, JSON.stringify(currentPlace()));

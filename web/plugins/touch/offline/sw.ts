@@ -112,8 +112,8 @@ async function install(): Promise<void> {
 }
 
 /**
- * Call this before pages are loaded from another cache than before. Pages that are open now go on getting their files
- * from the cache from which they were loaded.
+ * Returns the name of the cache from which each open page was loaded, by the page's id. The page goes on getting its
+ * files from there. Call this before new pages are loaded from another cache.
  */
 async function notePages(meta: CacheMeta): Promise<{ pages: Record<string, string> }> {
   const usual = meta.pinned ?? meta.current ?? CACHE;
@@ -138,8 +138,8 @@ async function activate(): Promise<void> {
 /** Deletes the caches of all versions but those that are still needed. */
 async function deleteExcept(needed: (string | null | undefined)[]): Promise<void> {
   const old = (await caches.keys()).filter((name) => name.startsWith(PREFIX) && !needed.includes(name));
-  // The browser may be downloading an even newer version into one of these caches. Then they are deleted when that
-  // version starts.
+  // The browser may be downloading an even newer version into one of the `old` caches. Then keep them all. They are
+  // deleted when that version starts.
   const { installing, waiting } = scope.registration;
   if (!installing && !waiting) await Promise.all(old.map((name) => caches.delete(name)));
 }

@@ -54,14 +54,14 @@ async function untilGestureEnds(): Promise<void> {
 }
 
 /**
- * Reloads the page, which then shows the same place again. Resolves only if the page stays, because the browser has asked
- * the user.
+ * Reloads the page, which then shows the same composition, time and view again. Resolves only if the browser has asked
+ * the user whether to leave the page, and the user has decided to stay.
  */
 async function reloadInPlace(): Promise<void> {
-  // The place is noted when the page goes. If the user stays and reloads it much later, an old place would be wrong.
+  // Remember what the user sees only when the page is really left. The user may also stay and reload it much later.
   window.addEventListener("pagehide", keepPlace);
   location.reload();
-  // The page stands still while the browser asks, so these seconds begin with the user's answer.
+  // While the browser asks the user, no scripts run in the page. So these seconds begin with the user's answer.
   for (let i = 0; i < STAY_S; i++) await pause(1000);
   window.removeEventListener("pagehide", keepPlace);
 }
@@ -189,8 +189,8 @@ const ID = "svl-update";
 export function showBanner(waiting: ServiceWorker): void {
   if (document.getElementById(ID)) return;
   const text = util.h("span");
-  // The countdown only pauses during the update: the browser may ask the user whether to leave the page, and the user
-  // may stay.
+  // Don't stop the countdown here, because the update may fail: the browser can ask the user whether to leave the page,
+  // and the user can decide to stay.
   const apply = () => void PWA.applyUpdate(waiting);
   const later = () => {
     stop();

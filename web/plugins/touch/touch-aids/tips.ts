@@ -136,7 +136,7 @@ firstInput.add({
   events: ["contextmenu"],
   see(event) {
     const { isTrusted, pointerType, target } = event as PointerEvent;
-    const own = App.Touch?.on && isTrusted && pointerType === "touch";
-    if (own && !(target as Element).closest?.(TEXTS)) swallow(event);
+    const isFromFinger = App.Touch?.on && isTrusted && pointerType === "touch";
+    if (isFromFinger && !(target as Element).closest?.(TEXTS)) swallow(event);
   },
 });

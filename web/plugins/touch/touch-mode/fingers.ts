@@ -54,6 +54,7 @@ type Timer = ReturnType<typeof setTimeout>;
 
 /** The pressed fingers, in the order in which they were pressed. */
 const fingers = new Map<number, Finger>();
+/** Pointer ids of touches that came from the palm of the hand with the pen. They are ignored until they end. */
 const palms = new Set<number>();
 let updatePinch: (() => void) | null = null;
 let pending: { press: PointerEvent; timer: Timer } | null = null;
@@ -94,8 +95,8 @@ function startTool(press: PointerEvent): void {
 const isUnintended = ({ moved, time }: ToolFinger, end: number) => !moved || end - time < UNINTENDED_MS;
 
 /**
- * Undoes what the finger has done. What could be redone before can be redone again. Some tools, such as the magic wand,
- * need a while until they have done something.
+ * Undoes what the finger has done with the tool, and restores the steps that could be redone before. `inOrder` waits
+ * until slow tools, such as the magic wand, have finished.
  */
 const undoTouch = ({ since, redo }: ToolFinger) => inOrder(() => History.takeBack(since, redo));
 

@@ -29,6 +29,7 @@ interface Resting {
 
 /** Touches that may turn out to be the palm when the pen is pressed. */
 const resting = new Map<number, Resting>();
+/** Pointer ids of touches that have turned out to be the palm. They are ignored until they end. */
 const palms = new Set<number>();
 
 function cancel({ press: { target, pointerId, clientX, clientY } }: Resting): void {

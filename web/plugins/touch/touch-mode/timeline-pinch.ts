@@ -74,10 +74,10 @@ function release({ id, press, x, y, moved }: Finger): void {
  * user adds to the selection.
  */
 function swipeFrom(target: Element): Swipe | undefined {
-  const collects = Touch.multi || Touch.modActive("shift");
-  const empty = target.matches(".tl-rows, .tl-row.layer > .tl-track") && !collects;
-  const head = target.closest(".tl-head") && !target.closest("button, input, select");
-  const tl = empty || head ? timelineAt(target) : undefined;
+  const addsToSelection = Touch.multi || Touch.modActive("shift");
+  const isBetweenClips = target.matches(".tl-rows, .tl-row.layer > .tl-track") && !addsToSelection;
+  const isRowName = target.closest(".tl-head") && !target.closest("button, input, select");
+  const tl = isBetweenClips || isRowName ? timelineAt(target) : undefined;
   // A press on an inactive timeline opens its composition and doesn't scroll.
   if (!tl?.active) return undefined;
   const { selectedKeys, selection } = App.state;

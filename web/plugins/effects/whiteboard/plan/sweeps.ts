@@ -14,8 +14,8 @@ function fillPath(points: PathPoint[], spacing: number, rect: Rect): FillPath {
 }
 
 /**
- * Returns the path on which an animated hand colours a rectangle, back and forth in rows or columns. `band` is their
- * maximum width.
+ * Returns the path on which an animated hand colours a rectangle, back and forth in rows or columns. `band` is the
+ * maximum width of a row or column.
  */
 export function zig(rect: Rect, band: number, vertical: boolean): FillPath {
   const { x, y, w, h } = rect;

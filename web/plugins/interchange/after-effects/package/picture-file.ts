@@ -73,10 +73,10 @@ const BROWSER_ONLY = /\.(webp|avif|svg)$/i;
  * with a note about their orientation. After Effects ignores this note, so rotated photos are encoded again.
  */
 export async function pictureFile(file: Blob, name: string): Promise<{ blob: Blob; name: string }> {
-  const foreign = BROWSER_ONLY.test(name);
-  const same = { blob: file, name };
-  if (!foreign && (await orientation(file)) === UPRIGHT) return same;
+  const isBrowserOnly = BROWSER_ONLY.test(name);
+  const unchanged = { blob: file, name };
+  if (!isBrowserOnly && (await orientation(file)) === UPRIGHT) return unchanged;
   const picture = await decodeByElement(file);
-  const blob = picture && (await encoded(picture, foreign ? "image/png" : undefined));
-  return blob ? { blob, name: name.replace(BROWSER_ONLY, ".png") } : same;
+  const blob = picture && (await encoded(picture, isBrowserOnly ? "image/png" : undefined));
+  return blob ? { blob, name: name.replace(BROWSER_ONLY, ".png") } : unchanged;
 }

@@ -74,7 +74,7 @@ class Frames {
     return this.#pictures.losses;
   }
 
-  /** Makes all videos that the layer shows reach the given time. */
+  /** Moves all videos that the layer shows to the given time, and waits until their frames have been decoded. */
   async seek(t: number): Promise<void> {
     const { layer, build } = this.job;
     const { noteLate, late } = this.#pictures;

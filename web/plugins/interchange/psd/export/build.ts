@@ -24,8 +24,8 @@ const ADJUSTMENT = "lớp chỉnh màu — hiệu ứng đã nằm trong ảnh t
 export type Step = () => void;
 
 /**
- * `step` draws a picture of the exported PSD document, but not now. Returns a function that draws the picture later,
- * as if the renderer were still in the nested composition that is open now.
+ * Pictures of the exported PSD document are drawn after its structure is known. Returns a function that runs `step`
+ * later, as if the renderer were still drawing the nested composition that it draws now.
  */
 function inSameScope(step: Step): Step {
   const { cur, compStack, _depth } = Renderer;

@@ -13,8 +13,8 @@ const MIN_VERTICES = 2;
 function editedPath(): { layer: Layer; path: EditablePath } | null {
   const layer = App.getSelectedLayer();
   const path = Masks.getActive(layer);
-  const isOpen = Masks.state.sel.length > 0 && ["select", "pen"].includes(App.state.tool);
-  return layer && path && isOpen ? { layer, path } : null;
+  const hasVisibleSelection = Masks.state.sel.length > 0 && ["select", "pen"].includes(App.state.tool);
+  return layer && path && hasVisibleSelection ? { layer, path } : null;
 }
 
 export function deleteSelectedVerts(): boolean {

@@ -9,7 +9,9 @@ import { type EditablePath, Masks } from "../../masks-api";
 /** Where the next path is added: to a new shape layer, to a new group of a shape layer, or to a layer's masks. */
 export type DrawTarget = { kind: "new" } | { kind: "add" | "mask"; layer: Layer };
 
-/** Returns the selected shape layer, or the piece of it that is shown. */
+/**
+ * Returns the selected shape layer. If it was cut into several clips, selects and returns the clip that is visible now.
+ */
 function shownShape(): Layer | null {
   const selected = App.getSelectedLayer();
   const layer = selected && shownClip(selected);
