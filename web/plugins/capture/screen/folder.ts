@@ -46,8 +46,8 @@ export const folders = {
       const handle = await database.run(STORE, "readonly", read);
       if (!handle) return null;
       // After a restart of the browser, the user must allow access to the folder again.
-      const known = (await handle.queryPermission?.(MODE)) ?? "granted";
-      const state = known === "prompt" ? await handle.requestPermission?.(MODE) : known;
+      const storedState = (await handle.queryPermission?.(MODE)) ?? "granted";
+      const state = storedState === "prompt" ? await handle.requestPermission?.(MODE) : storedState;
       return state === "granted" ? handle : null;
     } catch {
       return null;

@@ -28,8 +28,8 @@ type Draw = (source: FrameSource) => void;
 function followTrack(track: MediaStreamVideoTrack, video: HTMLVideoElement, draw: Draw, ended: () => void) {
   const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();
   const last = new StillPicture(draw);
-  // Browsers may deliver the first frame only when the picture changes. The film would begin with this frame, but the
-  // sound earlier. So pass on the present picture at once.
+  // Browsers may deliver the first frame only when the picture changes, but the sound begins at once. So pass on the
+  // present picture now. Otherwise the film's picture would begin later than its sound.
   if (video.readyState >= video.HAVE_CURRENT_DATA) last.begin(new VideoFrame(video, { timestamp: 0 }));
   const clock = startClock(() => last.repeatIfStill(), STILL_CHECK_MS);
   let stopped = false;

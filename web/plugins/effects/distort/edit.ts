@@ -49,10 +49,11 @@ export const editing = {
 
   setMode(next, layer) {
     if (dragging) App.emit("drag:interrupt");
-    const on = next && layer && DistortWarp.isVisual(layer) ? layer : null;
-    mode = on && next;
-    layerId = on?.id ?? null;
-    if (on && !App.state.selection.includes(on.id)) App.setSelection([on.id]);
+    const deformedLayer = next && layer && DistortWarp.isVisual(layer) ? layer : null;
+    mode = deformedLayer && next;
+    layerId = deformedLayer?.id ?? null;
+    if (deformedLayer && !App.state.selection.includes(deformedLayer.id))
+      App.setSelection([deformedLayer.id]);
     History.announce({ source: "prop" });
     Viewer.drawOverlay();
     Renderer.request();
@@ -65,8 +66,8 @@ export const editing = {
       UI.toast(`Chọn một lớp hình để dùng ${NAMES[which]}`, "warn");
       return;
     }
-    const on = mode === which && layerId === layer.id;
-    DistortWarp.setMode(on ? null : which, layer);
+    const isOn = mode === which && layerId === layer.id;
+    DistortWarp.setMode(isOn ? null : which, layer);
   },
 } satisfies Partial<DistortWarpApi>;
 

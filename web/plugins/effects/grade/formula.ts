@@ -71,15 +71,15 @@ export function gradePixels(data: Uint8ClampedArray, grade: Grade, mask?: Uint8C
   const [r0, g0, b0] = offset.map((x) => x * 255) as Rgb;
   const pixels = new Int32Array(data.buffer, data.byteOffset, data.length / 4);
   const weights = mask && new Int32Array(mask.buffer, mask.byteOffset, mask.length / 4);
-  let last = 0;
+  let lastPixel = 0;
   let result = 0;
-  let known = false;
+  let isResultReusable = false;
   for (let i = 0; i < pixels.length; i++) {
     const pixel = pixels[i]!;
     const weight = weights ? weights[i]! >>> 24 : pixel >>> 24 && 255;
     if (!weight) continue;
     // Neighbouring pixels often have the same colour, so reuse the last result.
-    if (!known || pixel !== last || weight < 255) {
+    if (!isResultReusable || pixel !== lastPixel || weight < 255) {
       const r = pixel & 255;
       const g = (pixel >>> 8) & 255;
       const b = (pixel >>> 16) & 255;
@@ -93,8 +93,8 @@ export function gradePixels(data: Uint8ClampedArray, grade: Grade, mask?: Uint8C
         blue = b * (1 - m) + clamped(blue / 255) * 255 * m;
       }
       result = toByte(red) | (toByte(green) << 8) | (toByte(blue) << 16);
-      last = pixel;
-      known = weight === 255;
+      lastPixel = pixel;
+      isResultReusable = weight === 255;
     }
     pixels[i] = (pixel & ~0xffffff) | result;
   }

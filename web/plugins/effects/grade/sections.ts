@@ -43,18 +43,18 @@ sections.add({
   order: 40,
   appliesTo: (layer) => Color.isVisual(layer),
   build(container, _layer, port) {
-    const on = UI.field.checkbox({
+    const switchField = UI.field.checkbox({
       get: () => port.getLayer()?.colorOn !== false,
       set: (value: boolean) => port.edit("Bật chỉnh màu", "colorOn", (layer) => void (layer.colorOn = value)),
     });
     const title = "Đưa mọi thông số về mặc định (xóa keyframe chỉnh màu)";
-    const again = h(
+    const resetButton = h(
       "button",
       { class: "btn small", type: "button", title, onclick: () => reset(port) },
       "Đặt lại",
     );
     container.classList.add("grade");
-    container.append(UI.row("Bật chỉnh màu", port.add(on).el), UI.row("", again));
+    container.append(UI.row("Bật chỉnh màu", port.add(switchField).el), UI.row("", resetButton));
     for (const id of NAMES) buildParam(container, id, port);
     container.append(
       hint(

@@ -87,15 +87,15 @@ export function drawInk(
     sheet.ctx.stroke(op.path);
     sheet.hasInk = true;
   }
-  // On a graphics card, an emptied canvas may keep its old picture until something is painted on it.
+  // Copy the canvas only if it contains lines. On a graphics card, an emptied canvas may still show its old picture.
   if (sheet.hasInk) Renderer.paste(ctx, sheet.ctx);
   const op = plan.ops[current];
   if (op?.k !== "ink") return;
   ctx.save();
   ctx.lineCap = ctx.lineJoin = "round";
   setUp(ctx, op);
-  const done = finishedShareOf(op, u);
-  if (done < 1) strokePart(ctx, op, done * op.cum.at(-1)!);
+  const finishedShare = finishedShareOf(op, u);
+  if (finishedShare < 1) strokePart(ctx, op, finishedShare * op.cum.at(-1)!);
   else ctx.stroke(op.path);
   ctx.restore();
 }

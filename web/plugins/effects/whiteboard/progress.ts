@@ -76,9 +76,9 @@ export function penTipAt(plan: WhiteboardPlan, { phase, u }: RevealState): PathP
   if (phase === "out") return [end[0] + LEAVING_DISTANCE * w * u * u, end[1] + LEAVING_DISTANCE * h * u * u];
   const op = ops[opIndexAt(plan, u)];
   if (!op) return [-w / 2, -h / 2];
-  const done = finishedShareOf(op, u);
-  if (op.k === "jump") return between(op.a, op.b, done);
-  return pointAlong(op.k === "fill" ? op.z : op, done * op.len).p;
+  const finishedShare = finishedShareOf(op, u);
+  if (op.k === "jump") return between(op.a, op.b, finishedShare);
+  return pointAlong(op.k === "fill" ? op.z : op, finishedShare * op.len).p;
 }
 
 export const progress = {

@@ -33,16 +33,16 @@ export function chosenLayer(): Layer | null {
 
 /**
  * Drags the selected group, even where another layer covers it. A press without movement selects the covering layer.
- * If nothing covers the group, a double press (`twice`) starts the editing of its vertices.
+ * If nothing covers the group, a double press (`isDoublePress`) starts the editing of its vertices.
  */
-function moveDrag(event: ToolEvent, layer: Layer, twice: boolean): PressOwner {
+function moveDrag(event: ToolEvent, layer: Layer, isDoublePress: boolean): PressOwner {
   const box = ShapeXf.geo(event.viewer);
   const above = Renderer.hitTest(event.x, event.y, now());
   const covered = above && above !== layer && !App.state.lockSel;
   if (covered) isSecondPress(above, event);
   const selectByTap = () => {
     if (covered) pickLayers([above.id]);
-    else if (twice) ShapeXf.enterVertex();
+    else if (isDoublePress) ShapeXf.enterVertex();
   };
   return box ? dragGroup(event, box, { kind: "move" }, selectByTap) : { up: selectByTap };
 }
@@ -68,11 +68,11 @@ function pressChosen(layer: Layer, event: ToolEvent): PressOwner | null {
   if (handle) return dragGroup(event, box, handle);
   const group = box && groupAt(layer, event);
   if (!group) return null;
-  const same = group === ShapeXf.state.gid;
-  const twice = isDouble(layer, group, event) && same;
-  if (!same) ShapeXf.select(layer.id, group);
+  const isSameGroup = group === ShapeXf.state.gid;
+  const isDoublePress = isDouble(layer, group, event) && isSameGroup;
+  if (!isSameGroup) ShapeXf.select(layer.id, group);
   pick("shape-group");
-  return moveDrag(event, layer, twice);
+  return moveDrag(event, layer, isDoublePress);
 }
 
 /** Whether the select tool moves the selected layers, wherever on the picture the drag begins. */

@@ -40,12 +40,12 @@ export async function storedFilms(): Promise<Films> {
 
 export const idsOf = (films: Films): Set<string> => new Set(Object.keys(films).map(mediaIdOf));
 
-/** Films of the backups that are being made. The user may remove them from the project meanwhile. */
+/** Films that backups in progress need. They must be kept even if the user removes them from the project now. */
 const ofNewBackups = new Set<Films>();
 
 /**
- * Runs `work`, which stores a backup without these films. Meanwhile, the library already keeps the films for this
- * backup.
+ * Runs `work`, which stores a backup that doesn't contain `films`. Until `work` has finished, the project library keeps
+ * these films even if no project uses them.
  */
 export async function whileHolding<T>(films: Films, work: () => Promise<T>): Promise<T> {
   ofNewBackups.add(films);

@@ -28,7 +28,7 @@ interface MessageToWorker extends Waitable {
  * those of pages.
  */
 interface WorkerScope {
-  /** `files` contains the hash of each file. Pages have none: they contain `build` near their end. */
+  /** `files` contains the hash of each file. Pages have no hash. Instead, their text contains `build` near the end. */
   offlineFiles: { version: string; build: string; files: Record<string, string> };
   registration: Pick<ServiceWorkerRegistration, "scope" | "active" | "waiting" | "installing">;
   clients: { claim(): Promise<void>; matchAll(options: object): Promise<{ id: string }[]> };

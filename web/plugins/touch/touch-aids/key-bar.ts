@@ -114,10 +114,10 @@ export function updateKeyBar(): void {
   const scroll = timelineAt()?.scroll;
   const marks = marksBox(scroll);
   const at = marks ? [marks.left, marks.top, marks.right].map(Math.round) : "-";
-  const now = [count, at, window.innerWidth, window.innerHeight, bar.paste.disabled].join();
+  const newKey = [count, at, window.innerWidth, window.innerHeight, bar.paste.disabled].join();
   bar.el.hidden = false;
-  if (now === positionKey) return;
-  positionKey = now;
+  if (newKey === positionKey) return;
+  positionKey = newKey;
   place(bar.el, marks, scroll);
 }
 

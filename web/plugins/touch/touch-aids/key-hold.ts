@@ -36,12 +36,13 @@ function endGesture(): void {
   gesture = null;
 }
 
-function keep(event: Event): void {
+/** Keeps an event of the gesture from the browser and from other parts of the program. */
+function claim(event: Event): void {
   event.preventDefault();
   event.stopPropagation();
 }
 
-function rest(): void {
+function startHold(): void {
   if (gesture?.mode !== "wait") return;
   if (App.Touch?.tlPinching()) {
     endGesture();
@@ -68,14 +69,14 @@ function down(event: PointerEvent): void {
   const tl = track && event.button === 0 ? timelineAt(track) : undefined;
   // If the pressed timeline isn't active, the press opens its composition instead of beginning a gesture.
   if (!tl?.active || App.Touch?.tlPinching()) return;
-  keep(event);
+  claim(event);
   const last = { x: event.clientX, y: event.clientY };
   gesture = {
     press: event,
     last,
     scroller: tl.scroll,
     mode: "wait",
-    timer: setTimeout(rest, HOLD_MS),
+    timer: setTimeout(startHold, HOLD_MS),
     ring: null,
   };
 }
@@ -108,7 +109,7 @@ function move(held: KeyHoldGesture, event: PointerEvent): void {
     startBox(press);
     return;
   }
-  keep(event);
+  claim(event);
 }
 
 function deselect(): void {
@@ -123,7 +124,7 @@ function up(held: KeyHoldGesture, event: PointerEvent): void {
   endGesture();
   refreshSoon();
   if (mode === "box") return;
-  keep(event);
+  claim(event);
   if (event.type === "pointercancel") return;
   if (mode === "hold") {
     ignoreNextClick();

@@ -28,7 +28,7 @@ const PRESSES = ["pointerdown", "mousedown", "click", "pointerup", "mouseup"];
 export const OWN_CONTROLS = ".svl-mods, .svl-touchbar, .svl-rail, .svl-keybar";
 
 const lastTapTimes: Partial<Record<ModKey, number>> = {};
-let release: ReturnType<typeof setTimeout> | undefined;
+let releaseTimer: ReturnType<typeof setTimeout> | undefined;
 
 export const noMods = (): VirtualMods => ({ shift: 0, ctrl: 0, alt: 0 });
 
@@ -47,22 +47,22 @@ export const mods = {
  */
 export function tapMod(key: ModKey): void {
   const now = util.inputTime();
-  const again = now - (lastTapTimes[key] ?? Number.NEGATIVE_INFINITY) < DOUBLE_TAP_MS;
+  const isDoubleTap = now - (lastTapTimes[key] ?? Number.NEGATIVE_INFINITY) < DOUBLE_TAP_MS;
   const state = Touch.mods[key];
   lastTapTimes[key] = now;
-  Touch.setMod(key, state === 2 ? 0 : again ? 2 : 1 - state);
+  Touch.setMod(key, state === 2 ? 0 : isDoubleTap ? 2 : 1 - state);
 }
 
 /** Switches all on-screen modifier keys off when touch mode ends. */
 export function dropMods(): void {
-  clearTimeout(release);
+  clearTimeout(releaseTimer);
   Touch.mods = noMods();
   Touch.multi = false;
 }
 
 function releaseOnce(): void {
-  clearTimeout(release);
-  release = setTimeout(() => {
+  clearTimeout(releaseTimer);
+  releaseTimer = setTimeout(() => {
     const used = KEYS.filter((key) => Touch.mods[key] === 1);
     for (const key of used) Touch.mods[key] = 0;
     if (used.length) App.emit("touchmods:changed", Touch.mods);

@@ -92,9 +92,9 @@ export function showRail(drawers: readonly DockInfo[], open: string | null, upda
   const tabs = drawers.flatMap(({ id, tabs, active }) =>
     tabs.map((panel) => ({ panel, title: titleOf(panel), on: id === open && panel === active })),
   );
-  const now = JSON.stringify([tabs, tlCollapsed, railCollapsed]);
-  if (rail && now === shownKey) return;
-  shownKey = now;
+  const newKey = JSON.stringify([tabs, tlCollapsed, railCollapsed]);
+  if (rail && newKey === shownKey) return;
+  shownKey = newKey;
   if (!rail) {
     rail = util.h("div", { class: "svl-rail", role: "toolbar", "aria-label": "Bảng" });
     document.body.append(rail);

@@ -41,7 +41,7 @@ class HandDialog {
   /**
    * Increases with every choice of a picture. A picture that loads slowly must not replace one that was chosen later.
    */
-  #turn = 0;
+  #choiceNumber = 0;
   readonly #view = new TipView(([u, v]) => {
     this.#info.textContent = `Đầu bút: ${Math.round(100 * u)}% , ${Math.round(100 * v)}%.`;
     this.#ok.disabled = false;
@@ -139,17 +139,17 @@ class HandDialog {
   }
 
   async #load(source: Source, from: Blob | string, tip: Tip | null = null): Promise<void> {
-    const turn = ++this.#turn;
+    const choiceNumber = ++this.#choiceNumber;
     try {
       const picture = scaled(await loadPicture(from), PROJECT_COPY_PX);
-      if (turn === this.#turn) this.#choose(source, picture, tip);
+      if (choiceNumber === this.#choiceNumber) this.#choose(source, picture, tip);
     } catch (error) {
       UI.toast(reasonOf(error), "error");
     }
   }
 
   #chooseLayer(id: string): void {
-    this.#turn++;
+    this.#choiceNumber++;
     const source = App.getLayer(id);
     const { hand, hl } = Whiteboard.cfg(App.getLayer(this.layer.id) ?? this.layer);
     const known = hand === "layer" && hl?.id === id ? hl.tip : null;

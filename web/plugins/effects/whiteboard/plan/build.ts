@@ -137,11 +137,11 @@ function assignTimes(ops: readonly PlanOp[], share: number): void {
   const [lines, fills] = [lengthOf(false), lengthOf(true)];
   const scale = lines && fills ? ((share / Math.max(0.05, 1 - share)) * lines) / fills : 1;
   const total = lines + fills * scale || 1;
-  let done = 0;
+  let lengthBefore = 0;
   for (const op of ops) {
-    op.t0 = done / total;
+    op.t0 = lengthBefore / total;
     op.w = (op.k === "fill" ? op.len * scale : op.len) / total;
-    done += op.w * total;
+    lengthBefore += op.w * total;
   }
 }
 

@@ -81,10 +81,11 @@ export class Package {
       return null;
     }
     for (const packed of this.#packed) {
-      const alike = nameOf(packed.item) === nameOf(item) && packed.item.file!.size === item.file.size;
+      const hasSameNameAndSize =
+        nameOf(packed.item) === nameOf(item) && packed.item.file!.size === item.file.size;
       // Different folders often contain uncompressed sounds or pictures with equal names and sizes, so compare the
       // files' contents.
-      if (alike && (await sameBytes(packed.item.file!, item.file))) return packed.id;
+      if (hasSameNameAndSize && (await sameBytes(packed.item.file!, item.file))) return packed.id;
     }
     const requestedName = packedName(item);
     const { blob, name } =

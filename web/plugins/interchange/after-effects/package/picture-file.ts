@@ -56,12 +56,12 @@ async function decodeByElement(file: Blob): Promise<ImageBitmap | null> {
 }
 
 async function encoded(picture: ImageBitmap, type?: "image/png"): Promise<Blob | null> {
-  const lane = new PictureEncoder();
+  const encoder = new PictureEncoder();
   const { width: w, height: h } = picture;
   const file = await new Promise<Blob | null>((resolve) =>
-    lane.encode({ picture, w, h, ...(type && { type }) }, resolve),
+    encoder.encode({ picture, w, h, ...(type && { type }) }, resolve),
   );
-  lane.close();
+  encoder.close();
   return file;
 }
 

@@ -12,8 +12,8 @@ const TYPES: Partial<Record<string, string>> = {
 
 export function matteOf({ layer, data }: LayerJob): Pick<AELayerBase, "matte"> {
   const { src, mode } = layer.matte ?? {};
-  const there = src && src !== layer.id && data.layers.some(({ id }) => id === src);
-  return there ? { matte: { src, type: TYPES[mode ?? ""] ?? "ALPHA" } } : {};
+  const isInComposition = src && src !== layer.id && data.layers.some(({ id }) => id === src);
+  return isInComposition ? { matte: { src, type: TYPES[mode ?? ""] ?? "ALPHA" } } : {};
 }
 
 interface MatteClip {

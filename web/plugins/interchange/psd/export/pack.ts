@@ -29,12 +29,13 @@ const MIN_RUN_BYTES = 3;
 function packRow(row: Uint8Array, out: Uint8Array, start: number): number {
   const { length } = row;
   let at = start;
-  let literal = 0;
+  let firstUnwritten = 0;
   const flush = (end: number) => {
-    while (literal < end) {
-      const count = Math.min(MAX_RUN_BYTES, end - literal);
+    while (firstUnwritten < end) {
+      const count = Math.min(MAX_RUN_BYTES, end - firstUnwritten);
       out[at++] = count - 1;
-      for (const stop = literal + count; literal < stop; literal++) out[at++] = row[literal]!;
+      for (const stop = firstUnwritten + count; firstUnwritten < stop; firstUnwritten++)
+        out[at++] = row[firstUnwritten]!;
     }
   };
   for (let i = 0; i < length; ) {
@@ -48,7 +49,7 @@ function packRow(row: Uint8Array, out: Uint8Array, start: number): number {
         out[at++] = (257 - count) & 255;
         out[at++] = value;
       }
-      literal = end;
+      firstUnwritten = end;
     }
     i = end;
   }

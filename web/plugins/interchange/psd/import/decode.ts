@@ -25,9 +25,9 @@ class TransferableRequest {
   }
 
   #copy(data: Uint8Array | undefined): Uint8Array | undefined {
-    const own = data?.slice();
-    if (own) this.bytes.push(own.buffer);
-    return own;
+    const copy = data?.slice();
+    if (copy) this.bytes.push(copy.buffer);
+    return copy;
   }
 
   #node({ left, top, right, bottom, mask, rawData }: Node, channel?: number): Node {

@@ -31,8 +31,8 @@ async function place(
   }
   const rigged = await placeComp(items, file.name, placing);
   if (rigged === null) return;
-  const done = `Đã nhập PSD thành 1 bố cục (${items.length} lớp) - nhấp đúp lớp comp để mở`;
-  UI.toast(rigged ? `${rigged} — Nhân vật > Chuyển động mẫu / Lưu vào thư viện` : done, "ok");
+  const importedText = `Đã nhập PSD thành 1 bố cục (${items.length} lớp) - nhấp đúp lớp comp để mở`;
+  UI.toast(rigged ? `${rigged} — Nhân vật > Chuyển động mẫu / Lưu vào thư viện` : importedText, "ok");
 }
 
 export const importing = {

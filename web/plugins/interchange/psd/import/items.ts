@@ -107,14 +107,14 @@ export async function makeItems(
   const { decodeAll } = await import("./decode");
   const made: Made = { items: [], relinked: [] };
   const { items } = Media;
-  let done = 0;
+  let finishedCount = 0;
   step?.(`lớp 1 / ${jobs.length}`, 0);
   for await (const decoded of decodeAll(jobs.map(({ source }) => source))) {
     if (items !== Media.items) throw new Error("dự án đã được thay bằng dự án khác");
     if (signal?.aborted) break;
-    if (decoded) store(group, jobs[done]!, decoded, made);
-    done++;
-    step?.(`lớp ${Math.min(done + 1, jobs.length)} / ${jobs.length}`, done / jobs.length);
+    if (decoded) store(group, jobs[finishedCount]!, decoded, made);
+    finishedCount++;
+    step?.(`lớp ${Math.min(finishedCount + 1, jobs.length)} / ${jobs.length}`, finishedCount / jobs.length);
   }
   for (const { id } of made.relinked) {
     App.emit("media:replaced", { id });
