@@ -39,11 +39,11 @@ function addTrim(container: HTMLElement, port: SectionPort): void {
   const fold = "Thu gọn / mở nhóm này (nhớ cho các lớp khác)";
   const body = port.card(container, `shapegroup:${TRIM}`, fold, [h("b", { class: "shape-title" }, TRIM)]);
   const trim = () => Shape.ensure(port.getLayer()!).trim;
-  const on = port.field.checkbox({
+  const switchField = port.field.checkbox({
     get: () => trim().on,
     set: (value: boolean) => port.restructure("Bật/tắt Trim Paths", () => void (trim().on = value)),
   });
-  body.append(port.UI.row("Bật", port.add(on).el));
+  body.append(port.UI.row("Bật", port.add(switchField).el));
   for (const [field, label, min, max] of TRIM_ROWS) {
     port.numberRow(body, `shape:${field}`, label, { min, max, step: 1, decimals: 1 });
   }

@@ -41,18 +41,18 @@ export async function storedFilms(): Promise<Films> {
 export const idsOf = (films: Films): Set<string> => new Set(Object.keys(films).map(mediaIdOf));
 
 /** Films that backups in progress need. They must be kept even if the user removes them from the project now. */
-const ofNewBackups = new Set<Films>();
+const filmsOfNewBackups = new Set<Films>();
 
 /**
  * Runs `work`, which stores a backup that doesn't contain `films`. Until `work` has finished, the project library keeps
  * these films even if no project uses them.
  */
 export async function whileHolding<T>(films: Films, work: () => Promise<T>): Promise<T> {
-  ofNewBackups.add(films);
+  filmsOfNewBackups.add(films);
   try {
     return await work();
   } finally {
-    ofNewBackups.delete(films);
+    filmsOfNewBackups.delete(films);
   }
 }
 
@@ -70,7 +70,7 @@ function heldBy({ films, filmsIn }: BackupRecord): IsHeld {
 }
 
 /** Keys of stored films that restored projects use. Such a project may not have copies of these films yet. */
-const linked = new Set<string>();
+const linkedKeys = new Set<string>();
 /**
  * Tells for each backup, by its id, which stored files it needs. Backups never change, and reading one takes a while.
  */
@@ -82,7 +82,7 @@ mediaHolders.add({
     // Files with a slash in their key are pictures of drawings. Backups contain copies of them, so they can be deleted.
     const keys = stored.filter((key) => !key.includes("/"));
     if (!keys.length) return [];
-    if (isSpaceShort) return keys.filter((key) => linked.has(key));
+    if (isSpaceShort) return keys.filter((key) => linkedKeys.has(key));
     const ids = await database.run(BACKUPS, "readonly", (store) => store.getAllKeys());
     for (const id of ids) {
       if (heldByBackup.has(id)) continue;
@@ -91,7 +91,10 @@ mediaHolders.add({
       );
       if (backup) heldByBackup.set(id, heldBy(backup));
     }
-    const holders = [...[...ofNewBackups].map(holding), ...ids.flatMap((id) => heldByBackup.get(id) ?? [])];
+    const holders = [
+      ...[...filmsOfNewBackups].map(holding),
+      ...ids.flatMap((id) => heldByBackup.get(id) ?? []),
+    ];
     return keys.filter((key) => holders.some((isHeld) => isHeld(key)));
   },
 });
@@ -100,7 +103,7 @@ mediaHolders.add({
 async function storedFilm(projectId: string, mediaId: string, size: number) {
   const key = mediaKey(projectId, mediaId);
   const keys = [replacedKey(key, size), key];
-  for (const one of keys) linked.add(one);
+  for (const one of keys) linkedKeys.add(one);
   const found = await projectStorage.files(projectId, keys);
   const record = [...found.values()].find(({ blob }) => blob.size === size);
   const [isReadable] = await areReadable([record?.blob]);

@@ -58,9 +58,9 @@ function choice<K extends "mode" | "finger">(
   });
   const show = () => {
     for (const button of buttons) {
-      const on = button.dataset["value"] === App.Touch!.st[key];
-      button.classList.toggle("on", on);
-      button.setAttribute("aria-pressed", String(on));
+      const isChosen = button.dataset["value"] === App.Touch!.st[key];
+      button.classList.toggle("on", isChosen);
+      button.setAttribute("aria-pressed", String(isChosen));
     }
   };
   show();

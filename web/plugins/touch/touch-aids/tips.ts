@@ -46,12 +46,12 @@ export function showTip(element: Element): void {
   const shown = util.h("div", { class: "svl-tip", role: "tooltip", text });
   tip = shown;
   document.body.append(shown);
-  const on = element.getBoundingClientRect();
+  const box = element.getBoundingClientRect();
   const { width, height } = shown.getBoundingClientRect();
   const rightmost = Math.max(WINDOW_MARGIN_PX, window.innerWidth - width - WINDOW_MARGIN_PX);
-  const above = on.top - height - GAP_PX;
-  shown.style.left = `${util.clamp(on.left + (on.width - width) / 2, WINDOW_MARGIN_PX, rightmost)}px`;
-  shown.style.top = `${above < WINDOW_MARGIN_PX ? on.bottom + GAP_PX : above}px`;
+  const above = box.top - height - GAP_PX;
+  shown.style.left = `${util.clamp(box.left + (box.width - width) / 2, WINDOW_MARGIN_PX, rightmost)}px`;
+  shown.style.top = `${above < WINDOW_MARGIN_PX ? box.bottom + GAP_PX : above}px`;
   setTimeout(() => tip === shown && hideTip(), TIP_DURATION_MS);
 }
 
@@ -60,9 +60,9 @@ export function showTip(element: Element): void {
  * uses the element that is now at the same position.
  */
 function openMenu({ target, x, y }: Hold): void {
-  const on = target.isConnected ? target : (document.elementFromPoint(x, y) ?? document.body);
+  const element = target.isConnected ? target : (document.elementFromPoint(x, y) ?? document.body);
   const at = { clientX: x, clientY: y, button: 2, bubbles: true, cancelable: true };
-  const opened = !on.dispatchEvent(new MouseEvent("contextmenu", at));
+  const opened = !element.dispatchEvent(new MouseEvent("contextmenu", at));
   // If a menu has opened, end the drag that the press began. Sliders open no menu and can still be dragged.
   if (opened) App.emit("drag:interrupt");
 }

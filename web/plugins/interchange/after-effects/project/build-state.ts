@@ -34,7 +34,7 @@ export class Build {
   readonly switches: SwitchJob[] = [];
   readonly matted: MattedJob[] = [];
   /** Layers deformed by pins. Their pictures are drawn after all layers have been read. */
-  readonly bent: LayerJob[] = [];
+  readonly pinned: LayerJob[] = [];
   bakedProps = 0;
 
   constructor(private readonly options: AEBuildOptions) {}

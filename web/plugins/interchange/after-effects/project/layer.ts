@@ -54,11 +54,11 @@ export async function buildLayer(job: LayerJob): Promise<AELayer | null> {
   await App.layerType(layer)?.whenReady?.(layer);
   const content = await contentOf(job);
   if (!content) return null;
-  const bent = isPinned(layer);
-  warnAboutLosses(job, bent);
+  const isDeformed = isPinned(layer);
+  warnAboutLosses(job, isDeformed);
   const { xf, baked } = transformOf(job);
   const masks = masksOf(job);
-  const audio = !bent && canSound(layer) ? soundOf(job) : undefined;
+  const audio = !isDeformed && canSound(layer) ? soundOf(job) : undefined;
   const effects = effectsOf(job);
   const record = {
     ...baseOf(job),

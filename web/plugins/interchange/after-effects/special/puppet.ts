@@ -114,7 +114,7 @@ export function bakePuppet(job: LayerJob): Content {
     job.warn("Lớp", `: Puppet có ${length} khung PNG — dung lượng xuất sẽ lớn.`);
   job.notes.push(`Puppet đã được bake thành chuỗi PNG (${length} khung) vì AE không có Puppet của app.`);
   job.warn("Lớp", `: Puppet được bake thành chuỗi PNG ${length} khung (không còn chỉnh ghim được trong AE).`);
-  build.bent.push(job);
+  build.pinned.push(job);
   return { kind: "footage", media: mediaId(layer), hasSource: true, muted: false };
 }
 
@@ -140,8 +140,8 @@ async function writeFrames(job: LayerJob, onFrame: (i: number) => void): Promise
 
 /** Draws the image sequences of all deformed layers. */
 export async function finishPuppets(build: Build): Promise<void> {
-  const { bent } = build;
-  const total = bent.reduce((sum, job) => sum + job.frames().length, 0);
+  const { pinned } = build;
+  const total = pinned.reduce((sum, job) => sum + job.frames().length, 0);
   if (!total) return;
   // During the export, frames come from separate decoders, which deliver exact frames. The videos in the viewer keep
   // their positions.
@@ -149,7 +149,7 @@ export async function finishPuppets(build: Build): Promise<void> {
   FrameStep.openDecoders();
   let before = 0;
   try {
-    for (const job of bent) {
+    for (const job of pinned) {
       const { length } = job.frames();
       await writeFrames(job, (i) => {
         const text = `Puppet: ${job.layer.name} (${i + 1}/${length})`;

@@ -52,7 +52,7 @@ interface Inherited {
   cuts: readonly Cut[];
 }
 
-const TOP: Inherited = { prefix: "", hidden: false, opacity: 1, cuts: [] };
+const NOTHING_INHERITED: Inherited = { prefix: "", hidden: false, opacity: 1, cuts: [] };
 
 const length = (from = 0, to = 0): number => to - from;
 
@@ -103,7 +103,7 @@ function clipTo(base: Node, basePictures: readonly Picture[], inherited: Inherit
  * Returns all PSD layers with pixels, the lowest first. Hidden or semitransparent groups pass their visibility and
  * opacity on to their layers.
  */
-export function picturesIn(nodes: readonly Node[] = [], inherited = TOP): Picture[] {
+export function picturesIn(nodes: readonly Node[] = [], inherited = NOTHING_INHERITED): Picture[] {
   let clipped = inherited;
   return nodes.flatMap((node) => {
     if (node.clipping) return picturesOf(node, clipped);
