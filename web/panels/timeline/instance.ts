@@ -128,7 +128,7 @@ function follow(tl: Timeline): void {
   tl.on("time:changed", ({ playing, isKept }) => {
     refreshPlayhead(tl);
     if (!tl.hidden && !isDraggedIn(tl.scroll) && !isKept) followPlayhead(tl, playing);
-    // The head of a row shows the clip at the playhead.
+    // The header of a row shows the clip at the playhead, so the header may have to change.
     if (!playing && !tl.hidden && !tl.queued && tl.inComp(() => tl.list.isOutdated)) api.schedule();
   });
   tl.on("timefmt:changed", () => {

@@ -42,7 +42,10 @@ export interface LayerClipboard {
   linkRows: RowLinker;
   /** Media and compositions that the layers show. */
   shown: ShownByLayers;
-  /** Whether the original layers were cut out, so that they return when the copies are pasted. */
+  /**
+   * Whether the layers were cut and not copied. The pasted layers then replace the original ones everywhere: what
+   * referred to an original layer refers to the pasted one.
+   */
   isCut: boolean;
 }
 

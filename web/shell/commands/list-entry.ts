@@ -4,7 +4,10 @@ import { type Actions, selectedKinds } from "./targets";
 
 /** What keys can do with the entry that the user has clicked last in a list; null if something else was clicked since. */
 let entry: Actions | null = null;
-/** Selector of the elements in which a press doesn't deselect the entry; null if there are none. */
+/**
+ * CSS selector of the entry's own area, such as the panel with its settings. After a press inside this area, keys still
+ * act on the entry. Null if the entry has no such area.
+ */
 let areaSelector: string | null = null;
 /** Whether the user applies the entry to layers, like a brush. */
 let isTool = false;

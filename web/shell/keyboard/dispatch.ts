@@ -65,7 +65,10 @@ function pressAltInField(event: KeyboardEvent): boolean {
 
 const SAVE_COMMANDS = ["project.save", "project.saveAs"];
 
-/** Saves the project, with the text typed so far, when Ctrl+S is pressed inside a text field. */
+/**
+ * Saves the project, with the text typed so far, when Ctrl+S is pressed inside a text field. Returns true if the key
+ * press was handled.
+ */
 function pressSaveInField(event: KeyboardEvent): boolean {
   if (Keyboard.recorder || dialogOpen() || !isField(event.target)) return false;
   const id = Keyboard.resolve(Keyboard.combo(event));
@@ -79,7 +82,7 @@ function pressSaveInField(event: KeyboardEvent): boolean {
 
 /**
  * Handles a key press after the user has closed a list that still has the focus. The key runs its shortcut, and doesn't
- * change the list's value.
+ * change the list's value. Returns true if the key press was handled.
  */
 function pressOnClosedList(event: KeyboardEvent): boolean {
   if (Keyboard.recorder || isModifier(event.key) || event.key === "Tab" || !isClosedList(event.target))
