@@ -12,8 +12,8 @@ export interface Modal {
    */
   escape?(): void;
   /**
-   * If two neighbouring modals on the stack both set this, a press of Escape goes to both of them, first to the lower
-   * one.
+   * Set for dialogs that Escape closes. If several of them are neighbours at the top of the stack, one press of Escape
+   * goes to all of them, the lowest first.
    */
   together?: boolean;
   /** Commands whose shortcuts also work while this modal is on top, and what they do then, by the command's id. */

@@ -1,6 +1,9 @@
 import { firstInput } from "./first-input";
 
-/** A notch of an ordinary mouse wheel, by the event's unit: pixels, lines or pages. */
+/**
+ * How far a notch of an ordinary mouse wheel scrolls, by the unit of the event (`deltaMode`): in pixels, lines or
+ * pages.
+ */
 const NOTCH = [100, 3, 1];
 /**
  * Each notch of a mouse wheel changes `wheelDelta` by this number, whatever the system's scaling and scrolling speed

@@ -52,7 +52,7 @@ function scheduler(tl: Timeline): () => void {
     const works = [...tl.beforeRender];
     tl.beforeRender.clear();
     for (const work of works) work();
-    // These functions may have changed the zoom, which has already rendered the timeline.
+    // One of these functions may have changed the zoom, and thereby have rendered the timeline already.
     if (tl.queued) tl.api.render();
   };
   return () => {

@@ -15,15 +15,14 @@ let isTool = false;
 let isInUse = false;
 
 /**
- * Call this when the user clicks an entry of a list, such as a medium or a brush. Keys then act on this
- * entry, and not on the selected layers. Everything else stays selected: the user may be choosing a brush for
- * the selected layer.
+ * Call this when the user clicks an entry of a list, such as a medium or a brush. Keys then act on this entry, and not
+ * on the selected layers. Everything else stays selected: the user may be choosing a brush for the selected layer.
  *
- * `delete` does the same as the entry's own delete button, but asks first if Undo can't bring the entry back.
- * The entry may be gone when it is called.
+ * `actions.delete` does the same as the entry's own delete button, but asks first if Undo can't bring the entry back.
+ * The entry may already be gone when `actions.delete` is called.
  *
- * After the next press elsewhere, keys act on the selected layers again. `ownArea` is a selector of elements
- * in which presses don't count, such as the panel with the entry's settings.
+ * After the next press elsewhere, keys act on the selected layers again. `ownArea` is a selector of elements in which
+ * presses don't count, such as the panel with the entry's settings.
  */
 export function pickEntry(actions: Actions, ownArea: string | null = null): void {
   entry = actions;

@@ -20,7 +20,13 @@ import {
 import { releasesHold, startHold, trackAlt, trackPointer } from "./hold";
 import { pressLate, trackFocus } from "./late-keys";
 import { isModifier } from "./names";
-import { ERASING, finishWaiting, isReplacement, unlessReplaced, wasTakenAway } from "./typing-program";
+import {
+  ERASING,
+  isReleaseOfReplacedKey,
+  isReplacement,
+  runDelayedCommands,
+  unlessReplaced,
+} from "./typing-program";
 
 /** Shortcuts that also work in text fields: save, open, export, import and composition settings. */
 const ALLOW_IN_INPUT = new Set(["Ctrl+S", "Ctrl+O", "Ctrl+M", "Ctrl+I", "Ctrl+K"]);
@@ -115,13 +121,13 @@ function releaseHold(event: KeyboardEvent): void {
 }
 
 function pressPointer(event: PointerEvent): void {
-  finishWaiting();
+  runDelayedCommands();
   if (Keyboard.held) Keyboard.held.moved = true;
   leaveFieldOnPress(event.target);
 }
 
 /** Whether a key press may run a command. While an input field has the focus, most keys belong to the field. */
-function passesField(event: KeyboardEvent, combo: string): boolean {
+function mayRunCommand(event: KeyboardEvent, combo: string): boolean {
   if (!isField(event.target) || isClosedList(event.target)) return true;
   const field = event.target as HTMLElement;
   if (isAltShortcut(event, combo)) {
@@ -146,7 +152,7 @@ function listen(): void {
   watch("key-recorder", 20, ["keydown"], record);
   watch("alt-key", 30, ["keydown", "keyup", "blur"], trackAlt);
   watch<KeyboardEvent>("taken-keys", 35, ["keydown", "keyup"], (event) => {
-    if (wasTakenAway(event)) Keyboard.onKey(event);
+    if (isReleaseOfReplacedKey(event)) Keyboard.onKey(event);
   });
   watch("pointer-place", 40, ["pointermove"], trackPointer);
   document.addEventListener(
@@ -201,7 +207,7 @@ export const dispatch = {
     if (isModifier(event.key)) return;
     if (dialogOpen()) return pressInModal(event);
     const combo = Keyboard.combo(event);
-    if (!passesField(event, combo)) return;
+    if (!mayRunCommand(event, combo)) return;
     // If the editor is still handling earlier input, such as a click that selects a layer, run the command afterwards.
     // Commands that act as long as their key is held (`actsWhileHeld`) don't wait.
     if (isBusy() && !actsWhileHeld(Keyboard.resolve(combo) ?? "")) {
@@ -211,7 +217,7 @@ export const dispatch = {
     }
     if (isReplacement(event)) return event.preventDefault();
     const isErasingKey = ERASING.includes(combo);
-    if (!isErasingKey) finishWaiting();
+    if (!isErasingKey) runDelayedCommands();
     if (combo === "Esc" && Keyboard.runEscape()) {
       event.preventDefault();
       return;
