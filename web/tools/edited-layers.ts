@@ -114,8 +114,8 @@ export interface Leader extends Ordered {
 export const leaders = new OrderedList<Leader>("Di chuyển");
 
 /**
- * Returns the layers that must be moved in order to move the given ones, each only once. Some layers can't be moved
- * themselves, because they follow another layer.
+ * Returns the layers that must be moved so that all given layers move, each only once. A layer that always follows
+ * another layer can't be moved itself, so the other layer is returned in its place.
  */
 export const leadersOf = (layers: readonly Layer[]): Layer[] => [
   ...new Set(layers.map((layer) => leaders.first((leader) => leader.of(layer)) ?? layer)),

@@ -33,7 +33,7 @@ function render(tl: Timeline): void {
     tl.list.clear();
     return;
   }
-  // A hidden timeline has lost its scroll position.
+  // The browser has reset the scroll position while the timeline was hidden, so restore it.
   if (wasHidden) tl.goTo = { ...tl.place };
   tl.inComp(() => drawRows(tl));
 }
