@@ -51,8 +51,8 @@ export function followQuickDrops(): void {
     drag = undefined;
     if (!ended || event.dataTransfer?.dropEffect !== "none") return;
     if (event.timeStamp - (ended.moved ?? event.timeStamp) > MAX_QUICK_DRAG_MS) return;
-    // Hide the end of the drag from other listeners until the next input. They would forget what was dragged, but the
-    // drop may still need it.
+    // Hide the end of the drag from other listeners until the next input. At the end of a drag, these listeners forget
+    // what was dragged, but a drop that is still to come needs this.
     event.stopImmediatePropagation();
     const source = event.target;
     finishDrag = (next) => {

@@ -10,8 +10,8 @@ const keyframesOf = ({ keys }: Layer, prop: string): string =>
 
 /**
  * The values of one property that a drag changes on several layers. Clips that are visible at the playhead get
- * keyframes there. A clip that isn't visible is changed as a whole if it isn't animated. If it is, it stays as it is,
- * because the user wouldn't see how a new keyframe changes the animation.
+ * keyframes there. Other clips get no keyframes, because the user wouldn't see how these change the animation: animated
+ * clips stay unchanged, and clips without keyframes are changed as a whole.
  *
  * The drawings of a frame-by-frame animation, and the pieces of a cut clip, count as one clip as long as they have the
  * same keyframes. If all of them are dragged, they go on moving together.

@@ -39,9 +39,10 @@ function reasonNotToEdit(layer: Layer | null): string {
 }
 
 /**
- * Returns the layers that a tool changes. First come the clips that the user sees at the playhead in place of the
- * selected layers. If there are none, the result is empty. If the tool can change several layers, selected layers that
- * are visible at other times follow, such as the other drawings of a frame-by-frame animation.
+ * Returns the layers that a tool changes. For each selected layer, this is the clip that the user sees in its place at
+ * the playhead (`shownClip`), such as another piece of the same cut clip. If no such clip is visible, the result is
+ * empty. If the tool can change several layers, selected layers that are visible at other times follow, such as the
+ * other drawings of a frame-by-frame animation.
  *
  * `fits`: whether the tool can change a layer. `single`: whether the tool changes only one layer.
  */
@@ -113,8 +114,8 @@ export interface Leader extends Ordered {
 export const leaders = new OrderedList<Leader>("Di chuyển");
 
 /**
- * Returns the layers that must be moved in order to move the given ones, each only once. Some layers can't be moved
- * themselves, because they follow another layer.
+ * Returns the layers that must be moved so that all given layers move, each only once. A layer that always follows
+ * another layer can't be moved itself, so the other layer is returned in its place.
  */
 export const leadersOf = (layers: readonly Layer[]): Layer[] => [
   ...new Set(layers.map((layer) => leaders.first((leader) => leader.of(layer)) ?? layer)),

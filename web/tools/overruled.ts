@@ -24,6 +24,7 @@ const STATE_FIELDS: Record<Prop, [drawn: keyof LayerState, name: string]> = {
 const MIN_VISIBLE_SHARE = 0.2;
 const MIN_CHANGE = 1e-6;
 
+/** Value of a property from the layer's own keyframes (`own`), and the value with which the layer is drawn (`drawn`). */
 interface Values {
   own: PropValue;
   drawn: PropValue;
@@ -36,7 +37,7 @@ const changeOf = (kind: keyof Values, before: readonly Values[], after: readonly
     return sum + Math.hypot(...[old[kind]].flat().map((value, axis) => Number(now[axis]) - Number(value)));
   }, 0);
 
-/** Returns the name of what determines the property instead of its keyframes, for messages. */
+/** Returns what determines the property instead of its keyframes, such as an expression, as text for a message. */
 function causeOfValue(layer: Layer, prop: Prop): string {
   const [drawn] = STATE_FIELDS[prop];
   const cause = stateModifiers.first(

@@ -45,7 +45,10 @@ export async function dragsEnded(): Promise<void> {
   while (running) await new Promise<void>((done) => App.once("drag:ended", () => done()));
 }
 
-/** Whether the user is dragging something that this element holds. It must not scroll under the pointer then. */
+/**
+ * Whether `holder` receives the pointer's events of the running drag. A timeline, for example, must not follow the
+ * playhead while the user drags something in it.
+ */
 export const isDraggedIn = (holder: HTMLElement): boolean => running?.holder === holder;
 
 /**
@@ -88,11 +91,11 @@ export const breakOf = (press: PointerEvent, event: PointerEvent): DragBreak =>
   canScroll(press.target) && isScrollStart(press, event) ? "cancel" : "interrupt";
 
 /**
- * Makes `press` the current drag; only one drag can run at a time. Escape, undo, a change of tool and opening
- * another document interrupt the drag and call `broken`.
+ * Starts a drag with `press`; only one drag can run at a time. Escape, undo, a change of tool and opening another
+ * document interrupt the drag and call `broken`.
  *
- * Returns a function that ends the drag, to be called on release, or with the reason if the drag was interrupted.
- * Returns null if the press can't drag: a second finger, or a palm resting beside the pen.
+ * Returns a function that ends the drag. Call it when the pointer is released, or with the reason if something else has
+ * interrupted the drag. Returns null if the press can't drag: a second finger, or a palm resting beside the pen.
  */
 export function holdDrag(
   press: PointerEvent,

@@ -4,8 +4,8 @@ export const carriesFiles = ({ dataTransfer }: DragEvent): boolean =>
   dataTransfer?.types.includes("Files") === true;
 
 /**
- * Returns the dropped files as entries of the browser's drag data, which give a file or a handle of it. Folders among them
- * are left out, and the user is told so.
+ * Returns the dropped files as the browser's `DataTransferItem` objects, from which a file or its handle can be read.
+ * Leaves out dropped folders, and tells the user so.
  */
 export function droppedItems({ dataTransfer }: DragEvent): DataTransferItem[] {
   const items = [...(dataTransfer?.items ?? [])].filter(({ kind }) => kind === "file");

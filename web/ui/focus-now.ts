@@ -1,6 +1,6 @@
 import { firstInput } from "./first-input";
 
-/** The element that has the focus until the next press. */
+/** The element to which `focusNow` has moved the focus. The focus stays there until the next press. */
 let kept: HTMLElement | null = null;
 
 /**
@@ -25,8 +25,8 @@ export function typeNow(field: HTMLInputElement | HTMLTextAreaElement): void {
 let applying: HTMLElement | null = null;
 
 /**
- * Makes a text field apply what was typed so far, although the user goes on typing. Many fields only do this
- * when they lose the focus, so it is taken away for a moment.
+ * Makes a text field apply what was typed so far, although the user goes on typing. Many fields apply their text only
+ * when they lose the focus, so this function takes the focus away for a moment.
  */
 export function applyTyped(field: HTMLElement): void {
   applying = field;

@@ -14,7 +14,7 @@ App.icon = (name, size) => {
   return name.startsWith("<") ? name : iconMarkup(name, size || undefined);
 };
 
-/** Icons as nodes, by their markup. Copying a node is much faster than reading its markup again. */
+/** Parsed icons, by their SVG markup. Copying a node is much faster than parsing the markup again. */
 const readyIcons = new Map<string, Node | null>();
 
 function parsed(markup: string): Node | null {

@@ -12,8 +12,8 @@ export interface Modal {
    */
   escape?(): void;
   /**
-   * If two neighbouring modals on the stack both set this, a press of Escape goes to both of them, first to the lower
-   * one.
+   * Set for dialogs that Escape closes. If several of them are neighbours at the top of the stack, one press of Escape
+   * goes to all of them, the lowest first.
    */
   together?: boolean;
   /** Commands whose shortcuts also work while this modal is on top, and what they do then, by the command's id. */
@@ -54,7 +54,7 @@ function onKey(event: KeyboardEvent): void {
     if (target.closest(`[${OWN_ESCAPE}]`)) return;
     if (top.escape) event.stopPropagation();
     pressEscape();
-  } else if (event.key === "Tab") cycle(event, top.el, target);
+  } else if (event.key === "Tab") keepTabInside(event, top.el, target);
   else if (isBehind(target) && !/^F\d/.test(event.key) && !event.ctrlKey && !event.metaKey) {
     // A button or field below the dialog may still have the focus. Keys must neither press it nor type into
     // it.
@@ -74,8 +74,8 @@ function isBehind(target: Element): boolean {
   return !!page?.contains(target) || stack.some((modal) => modal.el.contains(target));
 }
 
-/** Keeps Tab inside the top modal, even if the focus was still on the page below. */
-function cycle(event: KeyboardEvent, box: HTMLElement, target: Element): void {
+/** Keeps the Tab key from moving the focus out of the top modal, even if the focus was still on the page below. */
+function keepTabInside(event: KeyboardEvent, box: HTMLElement, target: Element): void {
   const stops = [...box.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
     (el) => el.tabIndex >= 0 && !el.matches(":disabled") && el.checkVisibility({ visibilityProperty: true }),
   );

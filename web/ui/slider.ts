@@ -17,8 +17,10 @@ export function stopSlider(input: HTMLInputElement): void {
 
 /**
  * Makes each press on a slider a drag until its release, so that all its changes are one undo step. The browser itself
- * moves the slider. `begin` is called at the press and returns a function that restores the old value. This happens
- * after Escape, and when a finger scrolls the panel, since the slider jumps to the finger as soon as it is touched.
+ * moves the slider.
+ *
+ * `begin` is called at the press and returns a function that restores the old value. The old value is restored after
+ * Escape, and when a finger scrolls the panel: the slider jumps to the finger as soon as it is touched.
  */
 export function followSlider(slider: HTMLInputElement, begin: () => () => void): void {
   slider.addEventListener("pointerdown", (press) => {

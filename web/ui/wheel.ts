@@ -1,6 +1,9 @@
 import { firstInput } from "./first-input";
 
-/** A notch of an ordinary mouse wheel, by the event's unit: pixels, lines or pages. */
+/**
+ * How far a notch of an ordinary mouse wheel scrolls, by the unit of the event (`deltaMode`): in pixels, lines or
+ * pages.
+ */
 const NOTCH = [100, 3, 1];
 /**
  * Each notch of a mouse wheel changes `wheelDelta` by this number, whatever the system's scaling and scrolling speed
@@ -14,11 +17,14 @@ const PINCH_PX = 100;
 /** Steps of one pinch follow each other within this number of milliseconds. */
 const PINCH_PAUSE_MS = 1000;
 
-/** Whether the Ctrl key is pressed. The wheel events of a pinch claim that it is. */
+/**
+ * Whether the user holds the Ctrl key. Wheel events don't tell this, because browsers also set `ctrlKey` in the wheel
+ * events of a pinch.
+ */
 let ctrlHeld = false;
 firstInput.add({
   id: "ctrl-key",
-  // Before touch mode adds its on-screen keys to the events.
+  // This must run before touch mode adds its on-screen keys to the events.
   order: -110,
   events: ["keydown", "keyup", "pointermove", "pointerdown", "blur"],
   see(event) {
@@ -30,8 +36,8 @@ firstInput.add({
 let lastPinch = Number.NEGATIVE_INFINITY;
 
 /**
- * Whether a wheel event comes from a pinch. While the page is busy, the browser joins the steps of a pinch to one that
- * may be as large as a notch. But the first step always arrives alone and is small.
+ * Whether a wheel event comes from a pinch. While the page is busy, the browser joins several steps of a pinch into one
+ * event, which may be as large as a notch of a mouse wheel. But the first step always arrives alone and is small.
  */
 function isPinch(event: WheelEvent, isNotch: boolean): boolean {
   if (!event.ctrlKey || ctrlHeld) return false;
@@ -50,7 +56,8 @@ export function wheelZoom(event: WheelEvent, perNotch: number): number {
   if (!delta) return 1;
   const size = Math.abs(delta) / NOTCH[event.deltaMode]!;
   const isMacNotch = delta % MAC_NOTCH_PX === 0;
-  // Systems scale a notch. Even the smallest one is more than half of the usual size.
+  // Depending on the system's settings, a notch is reported as a larger or smaller distance than usual, but always as
+  // more than half of the usual one.
   const isNotch = size > 0.5 || isMacNotch;
   if (isPinch(event, isNotch)) return Math.exp(-delta / PINCH_PX);
   const { wheelDeltaX = 0, wheelDeltaY = 0 } = event as Partial<

@@ -57,7 +57,7 @@ function create(body: HTMLElement): void {
 
   function render(): void {
     showEdited();
-    // While a nested composition is edited inside an outer one, the list still describes the outer one.
+    // The list describes the outer composition, also while the user edits a nested composition inside it.
     setChildren(list, [...Inplace.asHost(() => compList(state)), ...mediaList(state)]);
     state.rows.end();
   }

@@ -60,8 +60,8 @@ export interface ExprApi {
   has(layer: Layer, prop: string): boolean;
   isOn(layer: Layer, prop: string): boolean;
   /**
-   * Whether the text of the expression names all its layers clearly. Otherwise, for example if two layers have the
-   * same name, a program that gets only the text would follow other layers.
+   * Whether the text of the expression names all its layers clearly. Otherwise, for example if two layers have the same
+   * name, the text alone doesn't tell which layers are meant.
    */
   isClear(layer: Layer, prop: string): boolean;
   /** Error message of the expression; empty while the expression works. */

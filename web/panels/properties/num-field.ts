@@ -41,13 +41,16 @@ const shownOffset = (layer: Layer, prop: string, index: number | null): number =
   prop === "anchor" && index !== null ? Renderer.layerOff(layer)[index]! : 0;
 
 /**
- * Several selected layers are moved, scaled or rotated together. Those that are carried by others change along with
- * them. Returns the layers whose property must be changed.
+ * Several selected layers are moved, scaled or rotated together. Returns those layers whose property must be changed.
+ * The other ones move along with them, as a hand with its arm.
  */
 const changedLayers = (layers: readonly Layer[], prop: string): readonly Layer[] =>
   isPlaceProp(prop) ? outermost(layers, App.state.time, prop) : layers;
 
-/** Returns the layer whose value the field shows: of a selected arm and its hand, this is the arm. */
+/**
+ * Returns the layer whose value the field shows. If the layer `id` moves along with another selected layer, as a hand
+ * with its arm, this is the other layer.
+ */
 function shownLayer(id: string, prop: string): Layer | null {
   const layer = App.getLayer(id);
   return layer && isPlaceProp(prop) ? outermostFor(layer, Anim.targetsFor(id, prop), App.state.time) : layer;

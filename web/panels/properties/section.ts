@@ -26,7 +26,7 @@ export function section(
     build(body);
     return;
   }
-  // Runs after the listener of `UI.collapse`, which has shown the content.
+  // This listener runs after that of `UI.collapse`, which has already shown the content.
   const unfold = () => {
     if (body.hidden) return;
     head.removeEventListener("click", unfold);

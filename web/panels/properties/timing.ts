@@ -20,8 +20,7 @@ const fade = (layer: Layer, wanted: number) => util.clamp(util.snapTime(wanted),
 interface TimeField {
   label: string;
   key: string;
-  /** Name of the undo step. */
-  edit: string;
+  undoLabel: string;
   min?: number;
   step?: number;
   get(layer: Layer): number;
@@ -32,7 +31,7 @@ const FIELDS: TimeField[] = [
   {
     label: "Bắt đầu",
     key: "start",
-    edit: "Dời lớp",
+    undoLabel: "Dời lớp",
     min: 0,
     get: (layer) => layer.start,
     set: moveTo,
@@ -40,21 +39,21 @@ const FIELDS: TimeField[] = [
   {
     label: "Kết thúc",
     key: "end",
-    edit: "Đổi độ dài lớp",
+    undoLabel: "Đổi độ dài lớp",
     get: (layer) => layer.start + layer.dur,
     set: (layer, v) => void (layer.dur = clipLength(layer, v - layer.start)),
   },
   {
     label: "Thời lượng",
     key: "dur",
-    edit: "Đổi độ dài lớp",
+    undoLabel: "Đổi độ dài lớp",
     get: (layer) => layer.dur,
     set: (layer, v) => void (layer.dur = clipLength(layer, v)),
   },
   {
     label: "Mờ dần vào",
     key: "fadeIn",
-    edit: "Fade in",
+    undoLabel: "Fade in",
     min: 0,
     step: 0.1,
     get: (layer) => layer.fadeIn,
@@ -63,7 +62,7 @@ const FIELDS: TimeField[] = [
   {
     label: "Mờ dần ra",
     key: "fadeOut",
-    edit: "Fade out",
+    undoLabel: "Fade out",
     min: 0,
     step: 0.1,
     get: (layer) => layer.fadeOut,
@@ -72,7 +71,7 @@ const FIELDS: TimeField[] = [
 ];
 
 export function buildTiming(body: HTMLElement, port: SectionPort): void {
-  for (const { label, key, edit, min, step = 0.05, get, set } of FIELDS) {
+  for (const { label, key, undoLabel, min, step = 0.05, get, set } of FIELDS) {
     const field = UI.field.number({
       min,
       step,
@@ -82,7 +81,7 @@ export function buildTiming(body: HTMLElement, port: SectionPort): void {
         const layer = port.getLayer();
         return layer && get(layer);
       },
-      set: (v: number) => port.edit(edit, key, (layer) => set(layer, v)),
+      set: (v: number) => port.edit(undoLabel, key, (layer) => set(layer, v)),
     });
     body.append(UI.row(label, port.add(field).el));
   }

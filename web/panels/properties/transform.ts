@@ -7,8 +7,8 @@ import { type NumOptions, transformRows } from "./api";
 import type { NumState } from "./num-field";
 
 /**
- * Rows that other modules add to the transform section (`transformRows`) come before the section's own rows if their
- * order number is lower than this.
+ * Order number of the transform section's own rows. Rows that other modules add to the section (`transformRows`) come
+ * before them if their order number is lower.
  */
 const TRANSFORM_ORDER = 50;
 

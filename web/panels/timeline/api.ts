@@ -19,7 +19,7 @@ export interface SnapApi {
   set(value: boolean | number): void;
   /** Selects the next mode, and returns it. */
   cycle(): SnapState;
-  /** Whether mode 2 is selected. */
+  /** Whether the magnetic mode (2) is selected. */
   magnetic(): boolean;
 }
 

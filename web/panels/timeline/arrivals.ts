@@ -45,7 +45,10 @@ timelineParts.add({
   attach(tl) {
     let known = contentOf(tl);
     let opened = false;
-    /** Whether the running drag has added clips, as a brush stroke on a new layer does. They are shown afterwards. */
+    /**
+     * Whether the running drag has added clips, as a brush stroke on a new layer does. The timeline shows these clips
+     * when the drag has ended.
+     */
     let addedByDrag = false;
 
     const showNewClips = () => {

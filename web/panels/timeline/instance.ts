@@ -33,7 +33,7 @@ function render(tl: Timeline): void {
     tl.list.clear();
     return;
   }
-  // A hidden timeline has lost its scroll position.
+  // The browser has reset the scroll position while the timeline was hidden, so restore it.
   if (wasHidden) tl.goTo = { ...tl.place };
   tl.inComp(() => drawRows(tl));
 }
@@ -52,7 +52,7 @@ function scheduler(tl: Timeline): () => void {
     const works = [...tl.beforeRender];
     tl.beforeRender.clear();
     for (const work of works) work();
-    // These functions may have changed the zoom, which has already rendered the timeline.
+    // One of these functions may have changed the zoom, and thereby have rendered the timeline already.
     if (tl.queued) tl.api.render();
   };
   return () => {
@@ -128,7 +128,7 @@ function follow(tl: Timeline): void {
   tl.on("time:changed", ({ playing, isKept }) => {
     refreshPlayhead(tl);
     if (!tl.hidden && !isDraggedIn(tl.scroll) && !isKept) followPlayhead(tl, playing);
-    // The head of a row shows the clip at the playhead.
+    // The header of a row shows the clip at the playhead, so the header may have to change.
     if (!playing && !tl.hidden && !tl.queued && tl.inComp(() => tl.list.isOutdated)) api.schedule();
   });
   tl.on("timefmt:changed", () => {

@@ -29,7 +29,8 @@ App.on("theme:changed", () => {
 
 function readLook(canvas: HTMLElement): Look {
   const style = getComputedStyle(canvas);
-  // A contrast theme defines the colours by names whose meaning changes, so ask for the colour that is shown.
+  // A contrast theme defines these colours by names of the system, such as "CanvasText". Read the colour that the name
+  // stands for at present.
   const color = (name: string) => {
     canvas.style.color = `var(${name})`;
     return style.color;

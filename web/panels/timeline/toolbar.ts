@@ -109,7 +109,8 @@ function commandButtons(tl: Timeline): HTMLElement {
     buttons.set(id, button);
     return button;
   };
-  // The buttons of some commands show a setting of a composition: the edited one, or that of a timeline beside it.
+  // Some buttons show a setting of a composition. Read this setting from the composition that this timeline shows,
+  // which may not be the edited one.
   const refresh = () => void (tl.active ? show() : tl.inComp(show));
   const show = () => {
     const entries = commands.sorted().filter((command) => command.toolbar === "timeline");

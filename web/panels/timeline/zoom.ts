@@ -46,7 +46,8 @@ export function setPps(tl: Timeline, value: number, anchorX?: number | null, min
   const { left } = scroll.getBoundingClientRect();
   const anchor = anchorX ?? left + headW(tl) + SLIDER_ANCHOR;
   const t = (anchor - ruler.getBoundingClientRect().left) / tl.pps;
-  // The film may have been longer when the zoom was set. Zooming out must not zoom in then.
+  // The film may have been longer when the zoom was set, so the present zoom may be smaller than `min`. It then stays
+  // the lower limit, or a step to zoom out would zoom in.
   tl.pps = util.clamp(value, Math.min(min, tl.pps), MAX_PPS) || tl.pps;
   showZoom(tl);
   tl.goTo = { left: left + headW(tl) + t * tl.pps - anchor };

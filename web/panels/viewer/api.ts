@@ -40,6 +40,7 @@ declare module "../../core/ports" {
     readonly mouse: Point | null;
     stageW: number;
     stageH: number;
+    /** Zoom and position of the view for each composition, by composition id. `curComp` is the id of the shown one. */
     views: Map<string, SavedView>;
     curComp: string | null;
     /** Receives all pointer events of the viewer first. The viewer ignores an event if this function returns true. */
@@ -55,10 +56,12 @@ declare module "../../core/ports" {
     tempPan: boolean;
     stage?: HTMLElement;
     wrap?: HTMLElement;
+    /** Canvas above the picture, for guides and handles. `octx` is its drawing context. */
     overlay?: HTMLCanvasElement;
     octx?: CanvasRenderingContext2D;
     zoomLabel?: HTMLElement;
 
+    /** Returns the composition that the viewer shows. While a nested composition is edited, this is the outer one. */
     dispComp(): Composition;
     saveView(): void;
     /**

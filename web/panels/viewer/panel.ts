@@ -40,7 +40,7 @@ function watchResolution(): void {
   query.addEventListener("change", changed, { once: true });
 }
 
-/** Redraws every canvas after the browser's graphics process has restarted, which leaves them blank. */
+/** Redraws all canvases after a restart of the browser's graphics process, because the restart leaves them blank. */
 function watchGraphics(): void {
   const redraw = () => {
     Renderer.request();

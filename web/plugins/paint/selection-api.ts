@@ -32,7 +32,10 @@ export interface SelectionSnapshot {
 
 /** A rectangular part of a layer, and how much each of its pixels is selected. */
 export interface SelectedPart {
-  /** The layer, or a larger drawing of it if it is a small vector graphic that is shown large. */
+  /**
+   * The layer. If it is a small vector graphic that is shown large, this is a temporary layer with a larger drawing of
+   * the graphic.
+   */
   layer: Layer;
   /** How much each pixel is selected, from 0 to 255, row by row. */
   mask: Uint8Array;

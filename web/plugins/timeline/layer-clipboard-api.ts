@@ -32,17 +32,20 @@ export interface LayerClipboard {
    * Ids of those layers that weren't chosen, but without which the others would look different, such as the invisible
    * target of an arm. They are only pasted where the originals don't exist.
    */
-  along: ReadonlySet<string>;
+  neededIds: ReadonlySet<string>;
   /**
    * One function for each copied layer. After pasting, it moves the copy to the place where the original was visible.
    * This is needed if the layer's parent wasn't copied.
    */
-  stay: ((copy: Layer) => void)[];
+  restorePlace: ((copy: Layer) => void)[];
   /** Gives the timeline rows of pasted copies the same parents and mattes that the originals' rows had. */
   linkRows: RowLinker;
   /** Media and compositions that the layers show. */
   shown: ShownByLayers;
-  /** Whether the original layers were cut out, so that they return when the copies are pasted. */
+  /**
+   * Whether the layers were cut and not copied. The pasted layers then replace the original ones everywhere: what
+   * referred to an original layer refers to the pasted one.
+   */
   isCut: boolean;
 }
 

@@ -49,7 +49,10 @@ function editTogether(label: string, change: (layers: Layer[]) => void): void {
   });
 }
 
-/** Changes each selected layer. Parents come before their children, so that moving them doesn't spoil the result. */
+/**
+ * Changes each selected layer. Parents are changed before their children, because moving a parent also moves its
+ * children.
+ */
 const editSelected = (label: string, change: (layer: Layer) => void): void =>
   editTogether(label, (layers) => parentsFirst(layers, App.state.time).forEach(change));
 

@@ -4,7 +4,10 @@ import { type Actions, selectedKinds } from "./targets";
 
 /** What keys can do with the entry that the user has clicked last in a list; null if something else was clicked since. */
 let entry: Actions | null = null;
-/** Selector of the elements in which a press doesn't deselect the entry; null if there are none. */
+/**
+ * CSS selector of the entry's own area, such as the panel with its settings. After a press inside this area, keys still
+ * act on the entry. Null if the entry has no such area.
+ */
 let areaSelector: string | null = null;
 /** Whether the user applies the entry to layers, like a brush. */
 let isTool = false;
@@ -12,15 +15,14 @@ let isTool = false;
 let isInUse = false;
 
 /**
- * Call this when the user clicks an entry of a list, such as a medium or a brush. Keys then act on this
- * entry, and not on the selected layers. Everything else stays selected: the user may be choosing a brush for
- * the selected layer.
+ * Call this when the user clicks an entry of a list, such as a medium or a brush. Keys then act on this entry, and not
+ * on the selected layers. Everything else stays selected: the user may be choosing a brush for the selected layer.
  *
- * `delete` does the same as the entry's own delete button, but asks first if Undo can't bring the entry back.
- * The entry may be gone when it is called.
+ * `actions.delete` does the same as the entry's own delete button, but asks first if Undo can't bring the entry back.
+ * The entry may already be gone when `actions.delete` is called.
  *
- * After the next press elsewhere, keys act on the selected layers again. `ownArea` is a selector of elements
- * in which presses don't count, such as the panel with the entry's settings.
+ * After the next press elsewhere, keys act on the selected layers again. `ownArea` is a selector of elements in which
+ * presses don't count, such as the panel with the entry's settings.
  */
 export function pickEntry(actions: Actions, ownArea: string | null = null): void {
   entry = actions;

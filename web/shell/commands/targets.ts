@@ -31,25 +31,26 @@ export interface SelectedKind extends Actions {
   /** Deselects everything of this kind, if anything is selected. */
   leave(): void;
   /**
-   * Id of the kind of which these things are parts. Things of that kind stay selected too. Layers always stay selected.
+   * If these things are parts of things of another kind: the id of that kind. When the user selects one of these
+   * things, the things of that kind stay selected too. Layers always stay selected.
    */
   partOf?: string;
   /** Whether these things stay selected while the user adds layers, for example to attach them to the selected bone. */
   staysWhenAdding?: boolean;
-  /** Whether the action applies to other selected things instead of these. */
+  /** Whether the key for this action ignores these things and acts on the selected things of a later kind instead. */
   leaves?(action: Action): boolean;
 }
 
 export const selectedKinds = new OrderedList<SelectedKind>("Đang chọn");
 
 interface PickOptions {
-  /** Whether the user adds layers to the selected ones, or removes them from these. */
+  /** Whether the press adds layers to the selection or removes some from it, instead of replacing the selection. */
   adds?: boolean;
 }
 
 /**
- * Whether layers were selected last, by the user or, for example, because a stroke has created one. Keys then
- * act on the layers, and not on what has stayed selected with them.
+ * Whether layers were selected last, by the user or, for example, because a stroke has created one. Keys then act on
+ * the layers, and not on other things that have stayed selected.
  */
 let wereLayersSelectedLast = false;
 App.on("selection:changed", ({ ids }) => {
@@ -69,24 +70,26 @@ export function pick(id: string, { adds = false }: PickOptions = {}): void {
   wereLayersSelectedLast = adds && App.state.selection.length > 0;
 }
 
-/** Selects layers for a press of the user on them. Nothing else remains selected. */
+/** Selects the layers `ids` after the user has pressed layers, and deselects things of other kinds. */
 export function pickLayers(ids: readonly string[], options?: PickOptions): void {
   App.setSelection(ids);
   pick("layers", options);
 }
 
 /**
- * Changes which keyframes are selected, but not on which kind of things shortcuts act. Only call this after
- * keyframes were deleted, and while the user drags a selection rectangle. Otherwise call `pickKeys`, or
+ * Changes which keyframes are selected. Shortcuts go on acting on the same kind of selected things as before. Only call
+ * this after keyframes were deleted, and while the user drags a selection rectangle. Otherwise call `pickKeys`, or
  * `selectKeys` of the timeline for a press.
  */
 export const markKeys = (ids: readonly string[]): void =>
   void Object.assign(App.state, { selectedKeys: [...ids] });
 
 /**
- * Selects these keyframes instead of the present ones, because the user has made them or searched for them. The
- * next shortcut, such as Delete, acts on them. Kinds that come after keyframes stay selected, such as the row into
- * which they were pasted: shortcuts act on it again when the keyframes are gone.
+ * Selects these keyframes instead of the present ones, because the user has made them or searched for them. The next
+ * shortcut, such as Delete, acts on them.
+ *
+ * Selected things whose kind comes after keyframes stay selected, such as the timeline row into which the keyframes
+ * were pasted. Shortcuts act on these things again when the keyframes are deleted.
  */
 export function pickKeys(ids: readonly string[]): void {
   const { order } = selectedKinds.get("keys")!;
@@ -94,7 +97,10 @@ export function pickKeys(ids: readonly string[]): void {
   markKeys(ids);
 }
 
-/** Returns the kind on which the key for an action acts now; undefined if nothing is selected. */
+/**
+ * Returns the kind of selected things on which the key for an action, such as Delete, acts now. Returns undefined if
+ * nothing is selected.
+ */
 export const pickedKind = (action: Action = "delete"): SelectedKind | undefined =>
   selectedKinds.first((kind) => {
     const isMeant = kind.has() && !(wereLayersSelectedLast && kind.staysWhenAdding) && !kind.leaves?.(action);
@@ -128,7 +134,10 @@ export function actOnPicked(action: Action): void {
   }
 }
 
-/** Deletes what is selected of one kind, whatever else is selected. For menus and buttons that name the kind. */
+/**
+ * Deletes the selected things of one kind, even if things of other kinds are selected too. For menus and buttons that
+ * name this kind.
+ */
 export const deleteOnly = (id: string): void => void selectedKinds.get(id)?.delete?.();
 
 /**

@@ -6,7 +6,7 @@ import { util } from "../../core/util";
 import { UI } from "../../ui/api";
 import type { LayoutSnapshot } from "./api";
 import { defaultTree, fitDefault } from "./default-tree";
-import { createPanel, currentInstance, instancesOf, openPanels, tell } from "./panels";
+import { createPanel, currentInstance, instancesOf, notifyPanel, openPanels } from "./panels";
 import { bringForward, refreshWeights, render } from "./render";
 import { readTree, saveNode } from "./saved";
 import { layout } from "./state";
@@ -167,8 +167,8 @@ export function setActive(id: string, byUser = false): void {
   const group = layout.tree.groupOf(id);
   if (!group) return;
   bringForward(group, id);
-  tell(openPanels.get(id), "onShow");
-  if (byUser) tell(openPanels.get(id), "onActivated");
+  notifyPanel(openPanels.get(id), "onShow");
+  if (byUser) notifyPanel(openPanels.get(id), "onActivated");
   App.emit("panel:shown", { id });
   saveLayout();
 }

@@ -38,13 +38,16 @@ export function createPanel(def: PanelDef, inst: PanelInstance | null, id: strin
 
 /** Closes one instance of a panel that can be open several times, and removes its body. */
 export function destroyPanel(record: PanelRecord): void {
-  tell(record, "onClose");
+  notifyPanel(record, "onClose");
   record.wrap.remove();
   openPanels.delete(record.id);
 }
 
 /** Notifies a panel. An error in the panel is logged and doesn't disturb the layout. */
-export function tell(record: PanelRecord | undefined, what: "onShow" | "onActivated" | "onClose"): void {
+export function notifyPanel(
+  record: PanelRecord | undefined,
+  what: "onShow" | "onActivated" | "onClose",
+): void {
   try {
     record?.api?.[what]?.();
   } catch (error) {

@@ -25,7 +25,7 @@ function followKeys(area: HTMLElement): void {
 }
 
 /**
- * Handles presses on tabs and splitters. The dock area listens for all of them, because its elements are often
+ * Handles presses on tabs and splitters. The listeners are on the dock area, because the tabs and splitters are often
  * rebuilt.
  */
 export function listenToPointer(area: HTMLElement): void {

@@ -1,6 +1,6 @@
 import { util } from "../../core/util";
 import type { PanelRecord } from "./api";
-import { openPanels, panelTitle, tell } from "./panels";
+import { notifyPanel, openPanels, panelTitle } from "./panels";
 import { keepScrolls, restoreScrolls } from "./scroll-memory";
 import { layout } from "./state";
 import { type DockGroup, type DockNode, type DockSplit, minSize } from "./tree";
@@ -121,7 +121,7 @@ export function render(): void {
   }
   const fronts = tree.groups().map((group) => openPanels.get(group.active ?? ""));
   for (const front of fronts) if (front) reveal(front);
-  for (const front of fronts) tell(front, "onShow");
+  for (const front of fronts) notifyPanel(front, "onShow");
   notifyResize();
 }
 

@@ -3,7 +3,7 @@ import { util } from "../../core/util";
 import { followPointer } from "../../ui/drag";
 import { type DropZone, zoneAt } from "./drop-zone";
 import { saveLayout, setActive } from "./layout";
-import { openPanels, panelTitle, tell } from "./panels";
+import { notifyPanel, openPanels, panelTitle } from "./panels";
 import { render } from "./render";
 import { layout } from "./state";
 
@@ -37,7 +37,7 @@ function drop(id: string, { group, side, index }: DropZone): void {
   } else if (side !== "center") tree.dockSide(id, group, side);
   render();
   saveLayout();
-  tell(openPanels.get(id), "onActivated");
+  notifyPanel(openPanels.get(id), "onActivated");
   App.emit("layout:changed");
 }
 

@@ -32,7 +32,10 @@ export async function prepareMedia(comp: Composition): Promise<void> {
   if (lost.length) warn(lost);
 }
 
-/** Returns a name for an exported file that none of the project's media files has, so that it doesn't replace one. */
+/**
+ * Returns a name for an exported file that differs from the names of all media files of the project, so that the export
+ * doesn't replace one of them.
+ */
 export function exportName(wanted: string): string {
   const nameOf = ({ name, file }: MediaItem) => (file as Partial<File> | undefined)?.name ?? name;
   return freeName(wanted, Media.list().map(nameOf));

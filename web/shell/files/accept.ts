@@ -66,8 +66,8 @@ export function hostFilters(accept?: string, description = DESCRIPTION) {
 }
 
 /**
- * Returns the accept list for tablets. The result is empty, which allows all files, if the list contains types that
- * tablets don't know: their dialogs would grey out such files.
+ * Returns the `accept` attribute for file inputs on tablets. The attribute is empty, which allows all files, if
+ * `accept` contains types that tablets don't know: their dialogs would grey out such files.
  */
 export const withoutUnknown = (accept = ""): string =>
   /\.(svl|vqlib|psd|psb|vqbrush|json|zip)\b/i.test(accept) ? "" : accept;

@@ -32,8 +32,8 @@ const SUPPRESSED = new Set([
 ]);
 
 /**
- * Whether only Alt is pressed. The editor uses Alt to pick colours and to pan. When Alt is released, the browser
- * would move the focus to its own menu.
+ * Whether the Alt key was pressed or released outside a text field. The editor uses Alt to pick colours and to pan, so
+ * the browser must not move the focus to its own menu when Alt is released.
  */
 const isLoneAlt = (event: KeyboardEvent): boolean => event.key === "Alt" && !isTyping(event.target);
 

@@ -20,7 +20,13 @@ import {
 import { releasesHold, startHold, trackAlt, trackPointer } from "./hold";
 import { pressLate, trackFocus } from "./late-keys";
 import { isModifier } from "./names";
-import { ERASING, finishWaiting, isReplacement, unlessReplaced, wasTakenAway } from "./typing-program";
+import {
+  ERASING,
+  isReleaseOfReplacedKey,
+  isReplacement,
+  runDelayedCommands,
+  unlessReplaced,
+} from "./typing-program";
 
 /** Shortcuts that also work in text fields: save, open, export, import and composition settings. */
 const ALLOW_IN_INPUT = new Set(["Ctrl+S", "Ctrl+O", "Ctrl+M", "Ctrl+I", "Ctrl+K"]);
@@ -65,7 +71,10 @@ function pressAltInField(event: KeyboardEvent): boolean {
 
 const SAVE_COMMANDS = ["project.save", "project.saveAs"];
 
-/** Saves the project, with the text typed so far, when Ctrl+S is pressed inside a text field. */
+/**
+ * Saves the project, with the text typed so far, when Ctrl+S is pressed inside a text field. Returns true if the key
+ * press was handled.
+ */
 function pressSaveInField(event: KeyboardEvent): boolean {
   if (Keyboard.recorder || dialogOpen() || !isField(event.target)) return false;
   const id = Keyboard.resolve(Keyboard.combo(event));
@@ -79,7 +88,7 @@ function pressSaveInField(event: KeyboardEvent): boolean {
 
 /**
  * Handles a key press after the user has closed a list that still has the focus. The key runs its shortcut, and doesn't
- * change the list's value.
+ * change the list's value. Returns true if the key press was handled.
  */
 function pressOnClosedList(event: KeyboardEvent): boolean {
   if (Keyboard.recorder || isModifier(event.key) || event.key === "Tab" || !isClosedList(event.target))
@@ -112,13 +121,13 @@ function releaseHold(event: KeyboardEvent): void {
 }
 
 function pressPointer(event: PointerEvent): void {
-  finishWaiting();
+  runDelayedCommands();
   if (Keyboard.held) Keyboard.held.moved = true;
   leaveFieldOnPress(event.target);
 }
 
 /** Whether a key press may run a command. While an input field has the focus, most keys belong to the field. */
-function passesField(event: KeyboardEvent, combo: string): boolean {
+function mayRunCommand(event: KeyboardEvent, combo: string): boolean {
   if (!isField(event.target) || isClosedList(event.target)) return true;
   const field = event.target as HTMLElement;
   if (isAltShortcut(event, combo)) {
@@ -143,7 +152,7 @@ function listen(): void {
   watch("key-recorder", 20, ["keydown"], record);
   watch("alt-key", 30, ["keydown", "keyup", "blur"], trackAlt);
   watch<KeyboardEvent>("taken-keys", 35, ["keydown", "keyup"], (event) => {
-    if (wasTakenAway(event)) Keyboard.onKey(event);
+    if (isReleaseOfReplacedKey(event)) Keyboard.onKey(event);
   });
   watch("pointer-place", 40, ["pointermove"], trackPointer);
   document.addEventListener(
@@ -198,7 +207,7 @@ export const dispatch = {
     if (isModifier(event.key)) return;
     if (dialogOpen()) return pressInModal(event);
     const combo = Keyboard.combo(event);
-    if (!passesField(event, combo)) return;
+    if (!mayRunCommand(event, combo)) return;
     // If the editor is still handling earlier input, such as a click that selects a layer, run the command afterwards.
     // Commands that act as long as their key is held (`actsWhileHeld`) don't wait.
     if (isBusy() && !actsWhileHeld(Keyboard.resolve(combo) ?? "")) {
@@ -208,7 +217,7 @@ export const dispatch = {
     }
     if (isReplacement(event)) return event.preventDefault();
     const isErasingKey = ERASING.includes(combo);
-    if (!isErasingKey) finishWaiting();
+    if (!isErasingKey) runDelayedCommands();
     if (combo === "Esc" && Keyboard.runEscape()) {
       event.preventDefault();
       return;

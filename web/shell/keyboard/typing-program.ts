@@ -61,7 +61,7 @@ export function unlessReplaced(run: () => void): void {
 }
 
 /** Runs delayed commands at once, because the next input may depend on them. */
-export function finishWaiting(): void {
+export function runDelayedCommands(): void {
   const due = delayedCommands;
   cancelDelayed();
   for (const { run } of due) run();
@@ -82,10 +82,10 @@ export function isReplacement(event: KeyboardEvent): boolean {
 }
 
 /**
- * Keeps track of pressed keys. An input method program can replace a key press by a letter, so that only the release
- * of the key arrives. Returns true for such a release.
+ * Call this for each press and release of a key. Returns true if a key is released whose press never arrived, because
+ * an input method program has replaced the press by a letter.
  */
-export function wasTakenAway({ type, code, timeStamp }: KeyboardEvent): boolean {
+export function isReleaseOfReplacedKey({ type, code, timeStamp }: KeyboardEvent): boolean {
   if (type === "keydown") pressedKeys.add(code);
   else if (
     !pressedKeys.delete(code) &&

@@ -127,7 +127,8 @@ export function range(def: SchemaItem): Field {
     const value = def.get?.();
     changesSetting = false;
     return () => {
-      // The document is already as it was before the drag, but a setting outside of it isn't.
+      // The end of the drag has already restored the document. A setting that isn't part of the document is restored
+      // here.
       if (changesSetting && value !== undefined) def.set?.(value);
       refresh();
     };

@@ -77,7 +77,8 @@ export function number(def: SchemaItem): Field {
         show(v);
       },
       end(how, moved) {
-        // The document is already as it was before the drag. A setting outside of it gets its exact old value back.
+        // The end of the drag has already restored the document. A setting that isn't part of the document gets its
+        // exact old value back here.
         if (how === "cancel" && changesSetting) def.set?.(startValue, { scrub: true, v0: startValue });
         // The setter may have limited the value, so show what it has become.
         refresh();

@@ -7,17 +7,18 @@ import type { TimelineView } from "../api";
 import { type DragPlan, dragEdit } from "../gestures/drag-edit";
 import { pointerTime } from "../gestures/pointer";
 import { KEY_REACH, keySnapTimes, nearest } from "../snap";
-import { type HeldKey, mergeKeys, pivotFor, retimed } from "./retime";
+import { type DraggedKey, mergeKeys, pivotFor, retimed } from "./retime";
 
 /** Horizontal pixels that the pointer must move before a drag begins. */
 const DRAG_THRESHOLD = 3;
 
-interface Held extends HeldKey {
+/** A dragged keyframe, with its layer and property. */
+interface DraggedLayerKey extends DraggedKey {
   layer: Layer;
   prop: string;
 }
 
-function selectedKeys(): Held[] {
+function selectedKeys(): DraggedLayerKey[] {
   const selected = new Set(App.state.selectedKeys);
   const of = (layer: Layer, prop: string, list: Keyframe[]) =>
     list.filter(({ id }) => selected.has(id)).map((key) => ({ key, t: key.t, list, layer, prop }));
@@ -30,12 +31,12 @@ function selectedKeys(): Held[] {
  * The dragged keyframes of one property as they were before the drag, and their indices in the list of all dragged
  * ones.
  */
-interface Track extends Pick<Held, "layer" | "prop"> {
+interface Track extends Pick<DraggedLayerKey, "layer" | "prop"> {
   places: number[];
   before: Keyframe[];
 }
 
-function tracksOf(held: readonly Held[]): Track[] {
+function tracksOf(held: readonly DraggedLayerKey[]): Track[] {
   const tracks = new Map<Keyframe[], Track>();
   for (const [i, { key, list, layer, prop }] of held.entries()) {
     const track = tracks.get(list) ?? { layer, prop, places: [], before: [] };
@@ -63,8 +64,8 @@ function undoStretch(
 function planFor(
   tl: TimelineView,
   press: PointerEvent,
-  held: Held[],
-  grabbed: Held,
+  held: DraggedLayerKey[],
+  grabbed: DraggedLayerKey,
   scale: boolean,
 ): DragPlan {
   const times = held.map(({ t }) => t);

@@ -2,7 +2,7 @@ import type { Keyframe } from "../../../core/records";
 import { util } from "../../../core/util";
 
 /** State of a dragged keyframe at the start of the drag, and the list that contains the keyframe. */
-export interface HeldKey {
+export interface DraggedKey {
   key: Keyframe;
   t: number;
   list: Keyframe[];
@@ -50,7 +50,7 @@ export function retimed(
 }
 
 /** Deletes keyframes on whose frame a dragged keyframe has landed. Dragged keyframes never delete each other. */
-export function mergeKeys(held: readonly HeldKey[]): void {
+export function mergeKeys(held: readonly DraggedKey[]): void {
   const near = util.timeOfFrame(1 / 8);
   const dragged = new Set(held.map(({ key }) => key));
   for (const list of new Set(held.map((one) => one.list))) {

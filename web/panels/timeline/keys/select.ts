@@ -2,8 +2,9 @@ import { App } from "../../../core/app";
 import { markKeys, pick } from "../../../shell/commands/targets";
 
 /**
- * Selects keyframes and their layers for a press of the user. The selected property stays selected if one of the
- * keyframes lies in its row: when the keyframe has been deleted, keys don't act on the whole layer then.
+ * Selects the keyframes that the user has pressed, and their layers. If one of the keyframes lies in the row of the
+ * selected property, the property stays selected. Keys then don't act on the whole layer after the keyframe was
+ * deleted.
  */
 export function selectKeys(keyIds: readonly string[], layerIds: readonly string[]): void {
   const row = App.state.selectedProp;

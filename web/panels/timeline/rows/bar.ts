@@ -19,9 +19,9 @@ const STATES = ["sel", "hidden", "locked", "dragging", "labeled", "matted", "mat
 const PART_STEP = 200;
 
 /**
- * The name of a clip stays visible while the clip's start is scrolled out of view. Browsers composite every such name
- * as a layer of its own, and thousands of them would slow down each frame. So only clips that begin to the left of the
- * visible part, or at most this many pixels after its left edge, get one.
+ * The name of a clip stays visible while the clip's start is scrolled out of view. Browsers composite every name that
+ * can move like this as a layer of its own, and thousands of such layers would slow down each frame. So names can only
+ * move in clips that begin to the left of the visible part, or at most this many pixels after its left edge.
  */
 const PINNED_NAME_MARGIN = 100;
 /** Bars with fewer pixels than this are too short for their names to be moved. */

@@ -13,7 +13,7 @@ export interface Line {
    * timeline.
    */
   draw(): void;
-  /** Whether the line shows something that has changed because the playhead has moved. */
+  /** Whether the row shows something that has changed because the playhead has moved. */
   readonly isOutdated?: boolean;
 }
 
@@ -70,8 +70,8 @@ export class RowList {
   }
 
   /**
-   * Removes all rows and lanes. New ones are built for the next render: if the old ones came back, the browser would
-   * lay out all their content at once, also far from the visible part.
+   * Removes all rows. The next render builds new ones: if it showed the old elements again, the browser would lay out
+   * all their content at once, also far from the visible part.
    */
   clear(): void {
     this.#lines.clear();

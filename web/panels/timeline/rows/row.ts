@@ -53,7 +53,7 @@ export class LayerRow implements Line, RowView {
     markChild(this.el, shared);
   }
 
-  /** Whether the head shows a clip that no longer stands for the row, because the playhead has moved. */
+  /** Whether the header shows a clip that is no longer the row's active clip, because the playhead has moved. */
   get isOutdated(): boolean {
     if (this.row.clips.length < 2) return false;
     const { host } = this.#shared;

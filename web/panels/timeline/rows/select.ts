@@ -11,7 +11,10 @@ function between(a: string, b: string): string[] {
   return from < 0 ? [] : ids.slice(from, to + 1);
 }
 
-/** Selects these clips for a press of the user. `adds`: whether the press only adds clips or removes them. */
+/**
+ * Selects the clips `ids` after the user has pressed a clip. `adds`: whether the press adds clips to the selection or
+ * removes some from it, instead of replacing the selection.
+ */
 export function setClips(tl: TimelineView, ids: readonly string[], anchor = tl.anchor, adds = false): void {
   tl.anchor = anchor;
   pickLayers(ids, { adds });

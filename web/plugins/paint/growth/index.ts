@@ -52,7 +52,8 @@ paintHooks.add({
     addGrowthToStep = null;
     if (grown) return grown;
     const { rt } = edit.layer;
-    // If there is no memory for the new bitmap, this throws an error, and `cancel` still needs the data.
+    // `end` throws an error if there is no memory for the new bitmap. `cancel` then still needs the entry in
+    // `enlargedDrawings`, so the entry is deleted only afterwards.
     const ended = enlargedDrawings.get(rt)?.end(edit, step);
     enlargedDrawings.delete(rt);
     return ended;

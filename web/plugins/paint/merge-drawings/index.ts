@@ -91,7 +91,7 @@ function removeMerged(layers: readonly Layer[]): void {
   for (const layer of App.project.layers) if (removedIds.has(layer.matte?.src ?? "")) delete layer.matte;
 }
 
-/** Replaces the drawings by a new one with this content. */
+/** Replaces the original drawings by one new drawing, whose bitmap and stroke log are in `content`. */
 function replaceByMerged(originals: Originals, frame: Frame, content: LayerRuntime, t: number): Layer {
   const { layers, matte } = originals;
   const make = () => {

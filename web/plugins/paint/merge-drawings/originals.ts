@@ -72,8 +72,8 @@ export function originalsOf(layers: readonly Layer[], t: number): Originals {
 }
 
 /**
- * Removes the drawings from the adjustment layers that change only some of them. The effect of these adjustment layers
- * has already been painted into the merged drawing.
+ * Some adjustment layers change only some of the drawings. Removes the drawings from the targets of these adjustment
+ * layers, because their effect has already been painted into the merged drawing.
  */
 export function leaveAdjustments(layers: readonly Layer[]): void {
   for (const one of adjustmentsOf(layers).filter((adjustment) => !isForAll(adjustment, layers)))

@@ -25,7 +25,14 @@ const equalSides: ShapeConfig["constrain"] = (x0, y0, x1, y1) => {
   return [x0 + (x1 < x0 ? -side : side), y0 + (y1 < y0 ? -side : side)];
 };
 
-function tool(id: string, label: string, shortcut: string, order: number, round: string, shape: ShapeConfig) {
+function tool(
+  id: string,
+  label: string,
+  shortcut: string,
+  order: number,
+  equalSidedName: string,
+  shape: ShapeConfig,
+) {
   tools.add({
     ...Draw.shape(shape),
     id,
@@ -35,7 +42,7 @@ function tool(id: string, label: string, shortcut: string, order: number, round:
     group: "draw",
     order,
     options,
-    hint: `Kéo để vẽ • Shift: ${round} • Alt: từ tâm • Tô bằng màu phụ`,
+    hint: `Kéo để vẽ • Shift: ${equalSidedName} • Alt: từ tâm • Tô bằng màu phụ`,
   });
 }
 

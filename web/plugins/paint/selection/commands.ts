@@ -13,8 +13,11 @@ import { SELECTION_TOOLS } from "./tools/options";
 const HIGHEST_PRIORITY = 10;
 
 const hasSelection = () => PixelSel.has();
-/** Whether the key for an action can mean the selected pixels, and not keyframes or an entry of a list. */
-const meansPixels = (action: Action) =>
+/**
+ * Whether the key for an action, such as Delete, may act on the selected pixels. It doesn't if keyframes or an entry of
+ * a list are selected.
+ */
+const actsOnPixels = (action: Action) =>
   App.state.selectedKeys.length === 0 && pickedKind(action)?.id !== "list-entry";
 const isOnLayer = () => hasSelection() && App.state.selection.includes(PixelSel.get()!.layerId);
 const otherLayerSelected = () => App.state.selection.length > 0 && !isOnLayer();
@@ -50,7 +53,7 @@ const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<Com
     label: "Sao chép vùng chọn (điểm ảnh)",
     shortcut: "Ctrl+C",
     priority: HIGHEST_PRIORITY,
-    when: () => isOnLayer() && meansPixels("copy"),
+    when: () => isOnLayer() && actsOnPixels("copy"),
     enabled: hasSelection,
     run: () => PixelSel.copy(),
   },
@@ -60,7 +63,7 @@ const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<Com
     label: "Cắt vùng chọn ra lớp mới (và sao chép)",
     shortcut: "Ctrl+X",
     priority: HIGHEST_PRIORITY,
-    when: () => isOnLayer() && meansPixels("cut"),
+    when: () => isOnLayer() && actsOnPixels("cut"),
     enabled: hasSelection,
     run: () => PixelSel.cut(),
   },
@@ -80,7 +83,7 @@ const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<Com
     label: "Bỏ vùng chọn",
     shortcut: "Ctrl+D",
     priority: HIGHEST_PRIORITY,
-    when: () => isOnLayer() && meansPixels("duplicate"),
+    when: () => isOnLayer() && actsOnPixels("duplicate"),
     enabled: hasSelection,
     run: () => PixelSel.clear(),
   },
@@ -106,7 +109,7 @@ const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<Com
     when: () =>
       hasSelection() &&
       SELECTION_TOOLS.includes(App.state.tool) &&
-      meansPixels("delete") &&
+      actsOnPixels("delete") &&
       !otherLayerSelected(),
     run: () => PixelSel.clearPixels(),
   },

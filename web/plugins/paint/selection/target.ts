@@ -29,9 +29,9 @@ export function compToBmp(layer: Layer): Matrix {
 }
 
 /**
- * Returns the layer on which pixels are selected: the selected layer, or the clip that its timeline row shows at the
- * playhead instead, or else the layer at the given point. The layer is then selected. Never returns a layer that the
- * user can't see now.
+ * Returns the layer on which the user can select pixels: the selected layer, or the clip that the user sees in its place
+ * at the playhead, or else the layer at the given point. Selects this layer if it isn't selected yet. Never returns a
+ * layer that the user can't see now.
  */
 export function targetLayer(point?: Point): Layer | null {
   const selected = layerForCommands();

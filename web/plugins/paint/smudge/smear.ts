@@ -108,8 +108,8 @@ export class SmudgeStroke implements Painting, LiveStroke {
   }
 
   /**
-   * Other brushes put new paint over the picture. They return this paint here, because a canvas can draw it quickly.
-   * The smudge tool mixes the picture's own pixels instead, so it returns null, and `result` computes the pixels.
+   * Returns the new paint that a stroke puts over the picture, because a canvas can draw such paint quickly. The smudge
+   * tool adds no paint but mixes the picture's own pixels. So it returns null here, and `result` computes the pixels.
    */
   coat(): null {
     return null;

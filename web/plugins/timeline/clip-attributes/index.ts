@@ -55,7 +55,8 @@ const members: AttrsApi = {
       return 0;
     }
     const wants = (group: string) => clip.groups.has(group) && (groups?.has(group) ?? true);
-    // A target that is attached to another target already moves along with it, so it must not be moved a second time.
+    // If one of the target layers is attached to another one, it already moves along and must not be moved a second
+    // time.
     const placed = new Map<string, Layer[]>(
       PLACE.map((prop) => [prop, outermost(targets, App.state.time, prop)]),
     );

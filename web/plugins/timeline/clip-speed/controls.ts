@@ -4,7 +4,7 @@ import type { Layer } from "../../../core/records";
 import { util } from "../../../core/util";
 import { UI } from "../../../ui/api";
 import { VideoSpeed } from "../clip-speed-api";
-import { canTurnRound, MAX_SPEED, MIN_SPEED, sameSpeed } from "./edits";
+import { canChangeDirection, MAX_SPEED, MIN_SPEED, sameSpeed } from "./edits";
 import "./speed.css";
 
 const { h } = util;
@@ -57,7 +57,7 @@ export function openSpeedDialog(clips: readonly Layer[]): void {
     content: [
       UI.row("Tốc độ", field.el),
       buttons.el,
-      clips.some(canTurnRound) && UI.row("Phát ngược", direction.el),
+      clips.some(canChangeDirection) && UI.row("Phát ngược", direction.el),
       h("p", { class: "hint", text: NOTE }),
     ],
     buttons: [{ label: "Hủy" }, { label: "Áp dụng", primary: true, run: apply }],
@@ -83,7 +83,7 @@ export function buildSection(container: HTMLElement, given: Layer, port: Section
     }),
   );
   container.append(UI.row("Tốc độ", field.el), port.add(presets(speed, apply)).el);
-  if (!canTurnRound(given)) return;
+  if (!canChangeDirection(given)) return;
   const direction = port.add(
     UI.field.checkbox({
       get: () => port.getLayer()?.reverse,

@@ -30,7 +30,7 @@ function lengthAt(layer: Layer, speed: number): number {
  * Whether the clip can be switched between forwards and backwards. Only films can play backwards. But a sound that was
  * extracted from a reversed film is also marked as reversed, and it is silent until the user switches it.
  */
-export const canTurnRound = (layer: Layer): boolean => isFilm(layer) || Boolean(layer.reverse);
+export const canChangeDirection = (layer: Layer): boolean => isFilm(layer) || Boolean(layer.reverse);
 
 export const edits: VideoSpeedApi = {
   setSpeed(layer, wanted) {
@@ -48,7 +48,7 @@ export const edits: VideoSpeedApi = {
   },
 
   setReverse(layer, on) {
-    if (!canTurnRound(layer) || Boolean(layer.reverse) === on) return;
+    if (!canChangeDirection(layer) || Boolean(layer.reverse) === on) return;
     const fileSeconds = mediaLength(layer);
     if (fileSeconds) {
       // `srcOffset`: seconds of the media file that the clip skips before it begins. A reversed clip begins with the

@@ -3,7 +3,7 @@ import type { Layer } from "../../../core/records";
 import { commands, sections } from "../../../core/registry";
 import { VideoSpeed } from "../clip-speed-api";
 import { buildSection, openSpeedDialog } from "./controls";
-import { canTurnRound, edits } from "./edits";
+import { canChangeDirection, edits } from "./edits";
 
 Object.assign(VideoSpeed, edits);
 
@@ -12,7 +12,7 @@ function isMediaClip(layer: Layer): boolean {
   return (kind === "video" || kind === "audio") && !layer.data.freeze;
 }
 const selectedClips = () => App.getSelectedLayers().filter(isMediaClip);
-const turnableClips = () => selectedClips().filter(canTurnRound);
+const turnableClips = () => selectedClips().filter(canChangeDirection);
 
 commands.add({
   id: "layer.speed",

@@ -8,8 +8,8 @@ import { mergeKeys } from "../../../panels/timeline/keys/retime";
 import { UI } from "../../../ui/api";
 import { type KeyGroup, KeyTools, type KeyToolsApi } from "../key-tools-api";
 
-/** Adds a keyframe with the value that the property has at this time. */
-function keyAt(layer: Layer, prop: string, t: number): boolean {
+/** Adds a keyframe with the value that the property has at this time. Returns false if the property has no value. */
+function addKeyAt(layer: Layer, prop: string, t: number): boolean {
   const value = Anim.valueRaw(layer, prop, t);
   if (value !== undefined) Anim.setKey(layer, prop, t, value);
   return value !== undefined;
@@ -54,7 +54,7 @@ export const edits = {
       const wanted = targets.flatMap((layer) =>
         (typeof props === "function" ? props(layer) : props).map((prop) => ({ layer, prop })),
       );
-      const keyed = wanted.filter(({ layer, prop }) => keyAt(layer, prop, App.state.time));
+      const keyed = wanted.filter(({ layer, prop }) => addKeyAt(layer, prop, App.state.time));
       return keyed.length;
     });
     refresh();

@@ -61,10 +61,10 @@ function wouldLoop(clip: LayerClipboard, layer: Layer): boolean {
  * exists, so that the pasted layers can use it.
  */
 const isHereAlready = (clip: LayerClipboard, { id }: Layer): boolean =>
-  clip.along.has(id) && isFromOpenProject(clip) && App.getLayer(id) !== null;
+  clip.neededIds.has(id) && isFromOpenProject(clip) && App.getLayer(id) !== null;
 
-function timeFor({ layers, along }: LayerClipboard, { original, time }: PasteOptions): number {
-  const chosen = layers.filter(({ id }) => !along.has(id));
+function timeFor({ layers, neededIds }: LayerClipboard, { original, time }: PasteOptions): number {
+  const chosen = layers.filter(({ id }) => !neededIds.has(id));
   const earliest = Math.min(...chosen.map(({ start }) => start));
   return original ? 0 : (time ?? App.state.time) - earliest;
 }
@@ -86,13 +86,17 @@ function copiesOf(clip: LayerClipboard, sources: readonly Layer[]): Layer[] {
 }
 
 /**
- * Pasted layers may have lost the parent, bone or path that moved them. The function `stay` moves such a layer to the
- * place where its original was visible. Parents are moved before their children.
+ * Pasted layers may have lost the parent, bone or path that moved them. The functions in `restorePlace` move such
+ * layers to the places where their originals were visible. Parents are moved before their children.
  */
 function leaveInPlace(clip: LayerClipboard, sources: readonly Layer[], layers: readonly Layer[]): void {
-  const stays = layers.map((layer, i) => ({ layer, stay: clip.stay[clip.layers.indexOf(sources[i]!)]! }));
+  const moves = layers.map((layer, i) => ({
+    layer,
+    restorePlace: clip.restorePlace[clip.layers.indexOf(sources[i]!)]!,
+  }));
   const isChild = ({ layer }: { layer: Layer }) => Number(Boolean(layer.parent));
-  for (const { layer, stay } of stays.toSorted((a, b) => isChild(a) - isChild(b))) stay(layer);
+  for (const { layer, restorePlace } of moves.toSorted((a, b) => isChild(a) - isChild(b)))
+    restorePlace(layer);
 }
 
 export const pasting = {

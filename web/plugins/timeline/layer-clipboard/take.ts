@@ -48,14 +48,14 @@ export const taking = {
     const chosen = openOnes(given);
     if (!chosen.length) return 0;
     const layers = Project.withCompanions(chosen, App.project.layers, { copied: true });
-    const along = layers.filter((layer) => !chosen.includes(layer));
+    const needed = layers.filter((layer) => !chosen.includes(layer));
     held = {
       compId: App.project.comp.id,
       mark: App.project.mark,
       layers: layers.map(copyForClipboard),
       srcIds: layers.map(({ id }) => id),
-      along: new Set(along.map(({ id }) => id)),
-      stay: rememberPlaces(layers),
+      neededIds: new Set(needed.map(({ id }) => id)),
+      restorePlace: rememberPlaces(layers),
       linkRows: rememberRowLinks(layers),
       shown: shownBy(layers),
       isCut: false,

@@ -54,7 +54,7 @@ function trimTogether(cuts: Cut[], side: "in" | "out"): string | null {
   let closedSeconds = 0;
   let blockingRowId: string | null = null;
   for (const [i, { layer, end, seconds }] of cuts.sort((a, b) => a.end - b.end).entries()) {
-    // All clips that come later must not move further to the left than this clip or a later one is shortened.
+    // Later clips may move to the left only by the smallest amount by which this clip or one after it is shortened.
     // Otherwise they would overlap the clip that is shortened least.
     const wantedShift = Math.min(...cuts.slice(i).map((cut) => cut.seconds));
     const shortened = side === "in" ? layer : undefined;

@@ -12,7 +12,7 @@ const at = (x: number, y: number, more: Partial<PathPoint> = {}): PathPoint => (
 
 function stops(spacing: number, points: PathPoint[]): DabPosition[] {
   const found: DabPosition[] = [];
-  const walk = new PathWalker(spacing, (stop) => found.push(stop));
+  const walk = new PathWalker(spacing, (position) => found.push(position));
   for (let i = 0; i < points.length - 1; i++) walk.segment(points, i);
   return found;
 }
@@ -42,10 +42,10 @@ describe("dabs", () => {
     const points = [at(0, 0), at(7, 3), at(15, -4), at(30, 2)];
     const all = stops(1.5, points);
     const found: DabPosition[] = [];
-    const walk = new PathWalker(1.5, (stop) => found.push(stop));
+    const walk = new PathWalker(1.5, (position) => found.push(position));
     walk.segment(points, 0);
     const rest: DabPosition[] = [];
-    const copy = walk.copy((stop) => rest.push(stop));
+    const copy = walk.copy((position) => rest.push(position));
     copy.segment(points, 1);
     copy.segment(points, 2);
     expect([...found, ...rest]).toEqual(all);

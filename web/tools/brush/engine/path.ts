@@ -67,12 +67,12 @@ export class PathWalker {
   constructor(
     readonly spacing: number,
     /** Called for each position at which a dab (imprint of the brush tip) must be painted. */
-    readonly stop: (dab: DabPosition) => void,
+    readonly placeDab: (dab: DabPosition) => void,
   ) {}
 
   /** Returns an independent copy that continues from the present position. */
-  copy(stop: (dab: DabPosition) => void): PathWalker {
-    const copy = new PathWalker(this.spacing, stop);
+  copy(placeDab: (dab: DabPosition) => void): PathWalker {
+    const copy = new PathWalker(this.spacing, placeDab);
     copy.arc = this.arc;
     copy.dir = this.dir;
     copy.#last = this.#last;
@@ -121,14 +121,21 @@ export class PathWalker {
     const towards = Math.atan2(dy, dx);
     if (this.#first) {
       this.dir = towards;
-      this.stop({ ...this.#first, dir: towards, arc: 0 });
+      this.placeDab({ ...this.#first, dir: towards, arc: 0 });
       this.#first = null;
     } else this.#turn(towards);
     this.#sinceLastDab += length;
     while (this.#sinceLastDab >= this.spacing) {
       const back = this.#sinceLastDab - this.spacing;
       const k = back / length;
-      this.stop({ x: x - dx * k, y: y - dy * k, dir: this.dir, arc: this.arc + length - back, speed, pr });
+      this.placeDab({
+        x: x - dx * k,
+        y: y - dy * k,
+        dir: this.dir,
+        arc: this.arc + length - back,
+        speed,
+        pr,
+      });
       this.#sinceLastDab -= this.spacing;
     }
     this.arc += length;

@@ -56,8 +56,8 @@ export class LowResolutionPaint implements Paint {
   }
 
   /**
-   * Other classes show a preview of a freehand stroke's next dabs with `addTail`, and remove it with `dropTail`. This
-   * class only paints straight lines, which have no such preview.
+   * These functions do nothing. Only freehand strokes have a preview of their next dabs, and this class only paints
+   * straight lines.
    */
   addTail(): void {}
   dropTail(): null {

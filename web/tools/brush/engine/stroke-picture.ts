@@ -79,7 +79,7 @@ function lowResolutionPaint(room: Box, p: BrushParams, sizePx: number, color: st
 
 /**
  * The picture of one stroke, separate from the bitmap. Dabs add up here, and the stroke's opacity is applied once to
- * the whole. The preview is computed in the same way as the final result.
+ * the whole stroke. The preview is computed in the same way as the final result.
  */
 export class StrokePicture implements Painting {
   /** The part of the bitmap that can be painted. */

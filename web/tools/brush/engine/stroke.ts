@@ -188,7 +188,7 @@ export class BrushStroke implements Stroke {
     this.#random = new Random(this.#seed);
     this.#total = Number.POSITIVE_INFINITY;
     this.#segments = 0;
-    this.#walk = new PathWalker(this.#spacing, (stop) => this.#stamp(stop));
+    this.#walk = new PathWalker(this.#spacing, (position) => this.#stamp(position));
   }
 
   /** Paints a dab at a position of the stroke. If `previewDabs` is given, the dab is added to this list instead. */
@@ -285,7 +285,9 @@ export class BrushStroke implements Stroke {
     const remainingPath = this.free.slice(from);
     if (distance(this.#pointer, last) > MIN_END_DISTANCE_PX)
       remainingPath.push({ ...last, ...this.#pointer, speed: this.#speed });
-    const walk = this.#walk.copy((stop) => this.#stamp(stop, this.#factor(stop), random, previewDabs));
+    const walk = this.#walk.copy((position) =>
+      this.#stamp(position, this.#factor(position), random, previewDabs),
+    );
     for (let i = this.#segments - from; i < remainingPath.length - 1; i++) {
       this.#tilt = remainingPath[i + 1]!;
       walk.segment(remainingPath, i);

@@ -47,8 +47,8 @@ const relativeTo = (points: Float64Array, { x0, y0 }: Box) =>
 /**
  * Returns the mask of the pixels of a deformed picture that lie inside a path, or null if the picture isn't deformed.
  *
- * The path is drawn on the deformed picture, so its area must be converted back to the original one. Where deformed
- * parts overlap, all of them are selected.
+ * The path is drawn on the deformed picture, but the mask belongs to the picture without its deformation, so the path's
+ * area must be converted. Where deformed parts overlap, all of them are selected.
  */
 export function bentMask(layer: Layer, path: FlatPath, w: number, h: number): Uint8Array | null {
   const { points, triangles } = gridOf(w, h);

@@ -30,7 +30,7 @@ interface Outline {
   loops: number[][];
   path: Path2D;
   corners: number;
-  built: number;
+  builtAt: number;
 }
 
 let outline: Outline | null = null;
@@ -54,11 +54,12 @@ function pathOf(loops: readonly ArrayLike<number>[]): Path2D {
 function currentOutline(): Outline {
   const now = performance.now();
   const isCurrent = outline?.version === selectionState.version;
-  if (outline && (isCurrent || (selectionState.stroking && now - outline.built < REBUILD_MS))) return outline;
+  if (outline && (isCurrent || (selectionState.stroking && now - outline.builtAt < REBUILD_MS)))
+    return outline;
   const { mask, w, h } = selectionState.selection!;
   const loops = buildOutline(mask, w, h);
   const corners = loops.reduce((sum, loop) => sum + loop.length / 2, 0);
-  outline = { version: selectionState.version, loops, path: pathOf(loops), corners, built: now };
+  outline = { version: selectionState.version, loops, path: pathOf(loops), corners, builtAt: now };
   return outline;
 }
 

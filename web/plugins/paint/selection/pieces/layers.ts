@@ -32,12 +32,12 @@ function setClip(copiedPixels: PixelClipboard): void {
 const warn = (text: string) => UI.toast(text, "warn");
 
 /**
- * Whether the layer is locked or can't be seen now, so that its pixels can't be removed. Tells the user why. `hidden`
- * completes the message for a hidden layer.
+ * Whether the layer is locked or can't be seen now, so that its pixels can't be removed. Tells the user why. `action`:
+ * what the user wants to do, for the message about a hidden layer.
  */
-function isProtected(layer: Layer, hidden: string): boolean {
+function isProtected(layer: Layer, action: string): boolean {
   if (layer.locked) warn("Lớp đang bị khóa");
-  else if (layer.visible === false) warn(`Lớp đang ẩn — bật con mắt để ${hidden}`);
+  else if (layer.visible === false) warn(`Lớp đang ẩn — bật con mắt để ${action}`);
   else if (!Renderer.isActive(layer, App.state.time)) warn(`Lớp "${layer.name}" không hiện tại đầu phát`);
   else return false;
   return true;

@@ -18,6 +18,7 @@ const MIN_PULL_PX = 2;
 export const MIN_AREA_VERTICES = 3;
 const FIRST_VERTEX_COLOR = "#ffd45c";
 
+/** A drag of a vertex of the selection path, or of the handles of a vertex. */
 interface Pull {
   vertex: PathVertex;
   /** What the drag changes: "move" drags the vertex, the other modes drag its handles. */
