@@ -29,7 +29,7 @@ const RECENT = RUN + 1;
 const LARGE_ERRORS = RUN + 2;
 /** First byte of an opaque pixel. Its red, green and blue follow. */
 const OPAQUE = RUN + 3;
-/** First byte of a pixel that follows in full. */
+/** First byte of a pixel whose four channels follow unchanged. */
 const PIXEL = RUN + 4;
 
 const MAX_BYTES_PER_PIXEL = 5;
@@ -57,7 +57,10 @@ function convert(pixel: number, table: Uint8Array): number {
   return ((alpha << 24) | (blue << 16) | (green << 8) | red) >>> 0;
 }
 
-/** Returns what one channel of `ink` would be if the pixel had another alpha. `factor`: new alpha / alpha of `ink`. */
+/**
+ * `ink` is the pixel that was painted last. Returns what one of its channels would be with another alpha. `factor`: new
+ * alpha / alpha of `ink`.
+ */
 const expected = (ink: number, shift: number, factor: number): number =>
   (((ink >>> shift) & 255) * factor + 0.5) | 0;
 

@@ -45,7 +45,7 @@ function seekEnd(element: HTMLMediaElement): Promise<void> {
   });
 }
 
-/** The earliest time in seconds to which an element can go, if that isn't the beginning of its file. */
+/** The time in seconds to which an element should seek, for each element that can't seek there. */
 const earliestTimes = new WeakMap<HTMLMediaElement, number>();
 /** The wanted time in seconds for each element that can't go there. */
 const unreachedTimes = new WeakMap<HTMLMediaElement, number>();
@@ -71,7 +71,7 @@ export function reachableTime(element: HTMLMediaElement, time: number): number {
   return earliest;
 }
 
-/** Returns the wanted time of an element that can't go there; undefined for all others. */
+/** Returns the time to which the element should seek, if the element can't seek there; otherwise undefined. */
 export const unreachedTime = (element: HTMLMediaElement): number | undefined => unreachedTimes.get(element);
 
 /** The time in seconds to which each element seeks next, after its running seek. */

@@ -48,7 +48,10 @@ export const SHARES_WITH_ONE_BACK: Shares = [
   [0, 1, SHARE, SHARE],
 ];
 
-/** Returns the shares of a sound's channels; undefined if only the first two are heard. */
+/**
+ * Returns how much of each channel is heard on the left and on the right; undefined if the sound has no more than two
+ * channels.
+ */
 export const sharesOf = (channels: number): Shares | undefined => SHARES[channels];
 
 type Samples = Float32Array<ArrayBuffer>;

@@ -1,6 +1,6 @@
 /**
- * Each part of a sound follows the previous one without a gap, unless the time of its packet differs by more than
- * this. Smaller differences are inexact times, and following them would be audible as clicks.
+ * Each part of a sound directly follows the previous one, unless the file gives it a time that is earlier or later by
+ * more than this. Smaller differences are inexact times, and following them would be audible as clicks.
  */
 const MAX_TIME_ERROR_SECONDS = 0.04;
 /**

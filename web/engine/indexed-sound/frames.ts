@@ -20,7 +20,10 @@ export interface EncoderNote {
   leadIn: number;
 }
 
-/** This many bytes behind the start of a frame are enough to recognise it, its notes, and each kind of tag. */
+/**
+ * This many bytes behind the start of a frame are enough to recognise the frame, a note of the encoder inside it, and
+ * each kind of tag.
+ */
 export const LOOK_AHEAD_BYTES = 256;
 
 const textAt = (bytes: Uint8Array, at: number, length: number): string =>
@@ -30,7 +33,9 @@ const textAt = (bytes: Uint8Array, at: number, length: number): string =>
 const wordAt = (bytes: Uint8Array, at: number): number =>
   (bytes[at]! << 24) | (bytes[at + 1]! << 16) | (bytes[at + 2]! << 8) | bytes[at + 3]!;
 
-/** The names of the notes that encoders leave in the first frame, as numbers. */
+/**
+ * Encoders leave a note in the first frame of an MP3 file. These are the names with which such notes begin, as numbers.
+ */
 const XING = 0x58696e67;
 const INFO = 0x496e666f;
 const VBRI = 0x56425249;
@@ -41,7 +46,10 @@ const LOW_KILOBITS = [8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160]
 const MPEG1 = 3;
 /** Sampling rates of MPEG 1. The later versions use a half and a quarter of them. */
 const MP3_RATES = [44_100, 48_000, 32_000];
-/** The sampling rates are divided by one of these numbers. The version in the frame header is the index. */
+/**
+ * The sampling rates of MP3 sounds are divided by one of these numbers. The version in the frame header is the index in
+ * this list.
+ */
 const RATE_DIVISORS = [4, 0, 2, 1];
 
 /** Returns the bits of a frame header that are the same in all frames of a sound; 0 if this is no MP3 frame. */
@@ -93,7 +101,10 @@ const noteOffset = (isFirstVersion: boolean, channels: number): number => {
   return channels === 1 ? 13 : 21;
 };
 
-/** Samples by which decoders delay the sound, in addition to what the encoder has noted. */
+/**
+ * The first frame of an MP3 file may contain a note of the encoder, which tells the length of the sound. Returns this
+ * note. Returns null if the note doesn't tell the length in the usual way.
+ */
 const DECODER_DELAY = 529;
 
 /**

@@ -134,7 +134,10 @@ async function gaplessCopy(input: Input, isCertain: boolean): Promise<Blob | nul
   return filling ? fillPackets(track, config, filling) : encodeFilled(track);
 }
 
-/** Copies the sound of a file, so that media elements play each moment at its own time. */
+/**
+ * Copies the sound of a file and fills its gaps with silence. Media elements would leave out the gaps and play what
+ * follows too early.
+ */
 addEventListener("message", async ({ data }: MessageEvent<FillingOrder>) => {
   const input = new Input({ source: new BlobSource(data.file), formats: ALL_FORMATS });
   try {

@@ -146,7 +146,7 @@ async function fillKnownGaps(element: HTMLMediaElement, { file, hasSoundGaps }: 
   if (copy && element.src === src) switchUnnoticed(element, src, copy);
 }
 
-/** Makes the element play a copy of its file as soon as there is one, if it needs one. */
+/** If the element needs a copy of its file, makes the element play the copy as soon as it exists. */
 function awaitCopies(element: HTMLMediaElement, item: MediaItem): void {
   if (!item.file) return;
   const changing = followCopy(element, item, item.file).finally(() => changes.delete(changing));

@@ -160,7 +160,8 @@ export async function withFilmIndex(file: File): Promise<File> {
   const { segment, info, tracks, first, track } = beginning;
   const { entries, last } = await findPictures(reader, beginning);
   const about = element(INFO, [await reader.contentOf(info), element(DURATION, decimal(last))]);
-  // All numbers have a fixed length, so the index is as long as it will be with the right positions.
+  // `index(0)` has wrong positions and only serves to measure the length of the index. All numbers have a fixed length,
+  // so the final index is equally long.
   const index = (moved: number) =>
     element(
       CUES,

@@ -16,7 +16,10 @@ const SMALL_CHANGE_SECONDS = 0.05;
 /** Whether sound is played before its picture now. */
 export const runsAhead = (): boolean => lead > 0 && Engine.playing;
 
-/** Returns for how many seconds the playhead still waits, until the sound that has begun with it is heard. */
+/**
+ * Returns for how many more seconds the playhead waits. It starts to move when the user hears the sound that was
+ * started with it.
+ */
 const secondsToWait = (): number => Math.max(0, Engine._wall0 - readAt) / 1000;
 
 /** Whether sound has begun to play, but the user doesn't hear it yet. The playhead and all pictures wait for it. */
@@ -55,7 +58,8 @@ function neededLead(): number {
   // A recording takes picture and sound at the moment when they are played, so neither of them may be early.
   if (Engine.exporting || Engine.isRecorded?.()) return 0;
   const latency = soundLatency();
-  // If the last sound is muted during playback, the lead stays as it is. Otherwise the playhead would jump.
+  // If the last sound is muted during playback, the sound stays as far ahead of the playhead as before. Otherwise the
+  // playhead would jump.
   return latency && (lead || Engine.hasAudioLayers()) ? latency : 0;
 }
 

@@ -73,7 +73,7 @@ function copyFor(
   return null;
 }
 
-/** Makes either the video element or the audio element heard. */
+/** `isHeard`: whether the audio element is heard. Otherwise, the video element is. */
 function hear(sound: FilmSound, isHeard: boolean): void {
   sound.isHeard = isHeard;
   if (!sound.volumes) return;
@@ -133,17 +133,20 @@ export function filmSoundOf(
   return url ? openCopy(video, url) : null;
 }
 
-/** Whether the sound that is heard for this element has all its gaps, as silence. */
+/** Whether the user hears this element's sound with the gaps filled by silence. */
 export const hasFilledGaps = (element: HTMLMediaElement): boolean =>
   Boolean(sounds.get(element)?.isHeard) || isFilledCopy(element.src);
 
-/** Whether a copy in which the gaps are filled will soon be heard instead of a film. */
+/** Whether the sound of a film will soon be played from a copy in which its gaps are filled. */
 export function awaitsFilledGaps(mediaId: unknown): boolean {
   const { file } = Media.get(mediaId as string) ?? {};
   return Boolean(file && (copiesInProgress.has(file) || readyFilledCopy(file)));
 }
 
-/** Connects the sound of both elements to the clip's volume. Returns false if that isn't possible. */
+/**
+ * Connects the sound of the video element and of the audio element to the clip's volume. Returns false if that isn't
+ * possible.
+ */
 function connect(layer: Layer, sound: FilmSound): boolean {
   if (sound.volumes) return true;
   const { rt } = layer;

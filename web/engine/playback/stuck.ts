@@ -9,7 +9,7 @@ const PLAYING_FRAMES = 3;
 interface Progress {
   /** When the element was first seen playing after its last start or seek. */
   from: number;
-  /** In how many frames it has moved since then. */
+  /** Number of frames since `from` in which the element has moved. */
   moved: number;
   /** Where it is in its file, since when, and in how many frames it has stood still there. */
   time: number;

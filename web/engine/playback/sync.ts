@@ -241,10 +241,10 @@ function playWithSound(layer: Layer, occurrence: ClipOccurrence, target: number,
 }
 
 /**
- * Starts a clip in slow motion shortly before its time, so that it is at its place from its first moment on. Returns
- * whether it plays.
+ * Slow sound begins with a delay. So this function starts a clip in slow motion shortly before its time. Returns
+ * whether the clip plays.
  */
-function playsEarly(layer: Layer, occurrence: ClipOccurrence): boolean {
+function startEarly(layer: Layer, occurrence: ClipOccurrence): boolean {
   const { element, context } = occurrence;
   const ahead = startDelay(Engine.rate * App.clipSpeed(layer)) * Engine.rate;
   // Films without sound start at once, because there is nothing to stretch.
@@ -280,7 +280,10 @@ function gapStateOf(layer: Layer, element: HTMLMediaElement, target: number): Ga
   return followGaps(element, mediaId, target, awaitsFilledGaps(mediaId));
 }
 
-/** `share`: the share of its gain that the clip has while it hands over to the next piece of its recording. */
+/**
+ * Makes the media element of a clip follow the playhead. `share`: if the sound is just changing from one piece of a cut
+ * clip to the next one, the fraction of its gain with which this piece is heard.
+ */
 function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, share?: number): void {
   const { element, context } = occurrence;
   // Nobody sees or hears the clip, so its closed file isn't opened.
@@ -300,7 +303,7 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, sh
   else if (previewInstead(layer, element, target)) return;
   if (context.active) loadNow(element);
   if (!context.active) {
-    if (playing && (share !== undefined || playsEarly(layer, occurrence))) return;
+    if (playing && (share !== undefined || startEarly(layer, occurrence))) return;
     pauseElement(element);
     expectUse(element, secondsToClip(layer, context.t));
     if (playing)

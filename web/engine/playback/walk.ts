@@ -131,8 +131,8 @@ export function findOccurrences(
 }
 
 /**
- * If a clip starts in another place within this many seconds, while it still plays, it gets a second media element
- * beforehand.
+ * A clip can be shown several times, for example if its composition is nested twice. If it starts once more within this
+ * many seconds, while it still plays, it gets a second media element beforehand.
  */
 const PREPARED_SECONDS = 5;
 
@@ -164,7 +164,10 @@ function needsVoice(film: Layer, { playing, next }: Occurrences): boolean {
   return (wait > 0 && wait < OPENED_SECONDS) || (left <= 0 && left > -KEPT_AFTER_END_SECONDS);
 }
 
-/** Returns by how many seconds of the composition the sound that must play now is away from the playhead. */
+/**
+ * Returns the difference, in seconds of the composition, between the playhead and the moment whose sound must be played
+ * now.
+ */
 function earlyShift(): number {
   const { time } = App.state;
   const end = Engine.maxTime();

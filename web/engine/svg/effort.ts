@@ -169,7 +169,7 @@ class Picture {
   private loading = 0;
   /** Number of elements in the file. */
   private elements = 0;
-  /** Microseconds for the embedded pictures if everything in them was shown only once. */
+  /** Microseconds for drawing the embedded pictures if each of their elements was shown only once. */
   private embeddedOnce = 0;
   private readonly allUsed = new Set<string>();
 

@@ -1,14 +1,14 @@
 import { byteTable } from "./crc";
 
-/** A byte that may have changed. `change` is combined with it by "exclusive or" to get the original. */
+/** A byte of a content that may be wrong. To get the original byte, combine it with `change` by "exclusive or". */
 interface Change {
   at: number;
   change: number;
 }
 
 /**
- * Finds the bytes of a content of which a change explains its wrong checksum. `difference`: the wrong and the right
- * checksum, combined by "exclusive or".
+ * Finds the damaged bytes that explain the wrong checksum of a content. `difference`: the wrong and the right checksum,
+ * combined by "exclusive or".
  *
  * A changed byte leaves a trace in the checksum that only depends on the change and on the number of bytes that follow.
  * So the search goes back byte by byte until a change at this place would leave exactly this trace.

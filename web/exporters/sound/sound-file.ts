@@ -25,7 +25,7 @@ function toStereo(channels: SoundPart["channels"]): Stereo {
 }
 
 /** Reads the blocks of a sound one after the other. */
-class Reading {
+class BlockReader {
   readonly #parts: AsyncGenerator<SoundPart, void>;
   /** Decoded parts that the next block needs. */
   #kept: SoundPart[] = [];
@@ -90,7 +90,7 @@ export interface SoundFile {
 }
 
 class SoundTrackFile implements SoundFile {
-  readonly #readings: Reading[] = [];
+  readonly #readings: BlockReader[] = [];
 
   constructor(
     private readonly reader: SoundReader,
@@ -108,9 +108,9 @@ class SoundTrackFile implements SoundFile {
   }
 
   /** Returns a reading whose next block is `i`. Continues an earlier one if possible, because starting takes time. */
-  #readingAt(i: number): Reading {
+  #readingAt(i: number): BlockReader {
     const known = this.#readings.findIndex(({ block }) => block === i);
-    const reading = known < 0 ? new Reading(this.reader, i) : this.#readings.splice(known, 1)[0];
+    const reading = known < 0 ? new BlockReader(this.reader, i) : this.#readings.splice(known, 1)[0];
     this.#readings.push(reading);
     if (this.#readings.length > MAX_READINGS) this.#readings.shift()!.close();
     return reading;
