@@ -37,7 +37,10 @@ const MAX_BYTES_PER_PIXEL = 5;
 /** Place of a pixel in the table of the 256 most recent pixels. */
 const placeOf = (pixel: number): number => Math.imul(pixel, 0x9e3779b1) >>> 24;
 
-/** For each alpha and each channel value (`alpha << 8 | value`): the value with and without the alpha as a factor. */
+/**
+ * The channel values 0 to 255 after multiplying them by an alpha, and after dividing them by it. The index is `alpha <<
+ * 8 | value`.
+ */
 const multiplied = new Uint8Array(65_536);
 const divided = new Uint8Array(65_536);
 for (let alpha = 1; alpha < 256; alpha++) {
@@ -165,7 +168,7 @@ export function packPicture(pixels: Uint32Array): Uint8Array<ArrayBuffer> {
   return packer.result;
 }
 
-/** Writes the pixels that `packPicture` has compressed to `pixels`, which must have the same length as then. */
+/** Decompresses the result of `packPicture` into `pixels`, which must have the same length as the original pixels. */
 export function unpackPicture(bytes: Uint8Array, pixels: Uint32Array): void {
   const recent = new Uint32Array(256);
   let ink = 0xff000000;

@@ -77,7 +77,10 @@ export function keepPainted(owner: BitmapOwner): void {
   if (rest?.bitmap ?? rest?.last?.deref()) endRest(owner, rest!);
 }
 
-/** Replaces the owner's bitmap by compressed pixels. The bitmap comes back by itself as soon as it is needed. */
+/**
+ * Replaces the owner's bitmap by compressed pixels. They are decompressed automatically as soon as other code needs the
+ * bitmap.
+ */
 export const layToRest = (owner: BitmapOwner, packed: PackedBitmap): void =>
   startRest(owner, { packed, readAt: Number.NEGATIVE_INFINITY });
 

@@ -45,9 +45,9 @@ function seekEnd(element: HTMLMediaElement): Promise<void> {
   });
 }
 
-/** The time in seconds to which an element should seek, for each element that can't seek there. */
+/** The earliest time in seconds to which an element can go, if that isn't the beginning of its file. */
 const earliestTimes = new WeakMap<HTMLMediaElement, number>();
-/** The wanted time in seconds for each element that can't go there. */
+/** For each element that can't go to the wanted time: this time, in seconds. */
 const unreachedTimes = new WeakMap<HTMLMediaElement, number>();
 
 /** Notes the earliest time to which the element can go in its present file. */

@@ -150,6 +150,7 @@ function freeAll(layerRt: LayerRuntime): void {
 }
 
 App.on("layer:left", freeAll);
-// When the browser's graphics process restarts, media elements may have lost their decoders.
+// When the browser's graphics process restarts, media elements may lose their decoders. The stand-ins are made again
+// when they are needed.
 for (const event of ["media:released", "graphics:restored"] as const)
   App.on(event, () => [...players.keys()].forEach(freeAll));

@@ -3,7 +3,7 @@ import type { Pixels } from "./pixels";
 export interface CopyOrder {
   id: number;
   frame: VideoFrame;
-  /** How often the size of the picture may be halvePicture. */
+  /** How often the size of the picture may be halved. */
   halvings: number;
   /** Memory for the pixels, large enough for the picture in full size and a reduced version. */
   buffer: ArrayBuffer;
@@ -46,7 +46,7 @@ function halve(from: Uint32Array, width: number, height: number, to: Uint32Array
 }
 
 /**
- * Halves the picture's size up to `halvings` times, as long as both sides are even. Returns how often it was halvePicture.
+ * Halves the picture's size up to `halvings` times, as long as both sides are even. Returns how often it was halved.
  */
 function halvePicture(data: ArrayBuffer, width: number, height: number, halvings: number): number {
   const small = new Uint32Array(data, width * height * 4, (width * height) >> 2);

@@ -10,7 +10,7 @@ const MAX_TIME_ERROR_SECONDS = 0.04;
 const MIN_GAP_SECONDS = 0.15;
 const MIN_LATE_PACKETS = 8;
 
-/** Tells inexact times of packets from gaps in the sound. */
+/** Tells packets with slightly wrong times from real gaps in the sound. */
 export class PacketTimes {
   /** Number of packets in a row whose time doesn't fit the sound before them. */
   #latePackets = 0;

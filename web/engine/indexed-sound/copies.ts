@@ -251,7 +251,7 @@ export async function filledCopy(file: Blob, areKnown: boolean): Promise<Indexed
 /** Returns the copy of a sound file that has an index, if this copy is ready. */
 export const readyCopy = (file: Blob): IndexedCopy | null => knownCopy(indexedCopies, file)?.ready ?? null;
 
-/** Returns the address of the copy without gaps if it is ready. */
+/** Returns the address of the copy of a sound in which the gaps are filled, if this copy is ready. */
 export const readyFilledCopy = (file: Blob): string | null =>
   knownCopy(filledCopies, file)?.ready?.url ?? null;
 

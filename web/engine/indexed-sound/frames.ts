@@ -101,15 +101,12 @@ const noteOffset = (isFirstVersion: boolean, channels: number): number => {
   return channels === 1 ? 13 : 21;
 };
 
-/**
- * The first frame of an MP3 file may contain a note of the encoder, which tells the length of the sound. Returns this
- * note. Returns null if the note doesn't tell the length in the usual way.
- */
+/** Samples by which decoders delay the sound, in addition to what the encoder has noted. */
 const DECODER_DELAY = 529;
 
 /**
- * Reads the note in the first frame of an MP3 file. Returns null if there is a note that doesn't tell the length in the
- * usual way.
+ * The first frame of an MP3 file may contain a note of the encoder, which tells the length of the sound. Returns this
+ * note. Returns null if the note doesn't tell the length in the usual way.
  */
 export function readNote(format: SoundFormat, head: Uint8Array): EncoderNote | null {
   const none = { frames: 0, leadIn: 0 };
@@ -159,7 +156,10 @@ function aacFormat(head: Uint8Array): SoundFormat | null {
   return rate && channels && format.frameSize(head, 0) ? format : null;
 }
 
-/** Recognises the sound by its first frame. Returns null for anything that isn't quite usual. */
+/**
+ * Recognises an MP3 or raw AAC sound by its first frame. Returns null for other formats, and for rare variants of these
+ * two.
+ */
 export const formatOf = (head: Uint8Array): SoundFormat | null => mp3Format(head) ?? aacFormat(head);
 
 const ID3V1_BYTES = 128;

@@ -43,7 +43,7 @@ function switchUnnoticed(element: HTMLMediaElement, url: string, { url: copy }: 
     nextAddresses.delete(element);
     if (playsOriginal(element, url)) continueWith(element, copy);
   };
-  // The change may come much later. This entry keeps the copy from being deleted before.
+  // The element may change to the copy much later. This entry keeps the copy from being deleted before.
   nextAddresses.set(element, copy);
   if (element.paused) change();
   else for (const event of ["pause", "seeking"]) element.addEventListener(event, change, { signal });

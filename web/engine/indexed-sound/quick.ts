@@ -124,7 +124,7 @@ interface UsualSound {
   secondsOf(frames: number): number;
 }
 
-/** Returns null if the file doesn't begin like a usual MP3 or raw AAC file. */
+/** Reads the beginning of a usual MP3 or raw AAC file. Returns null for all other files. */
 async function recognise(file: Blob): Promise<UsualSound | null> {
   const start = await soundStart(file);
   const head = await bytesOf(file, start, LOOK_AHEAD_BYTES);

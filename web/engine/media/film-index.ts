@@ -9,7 +9,7 @@ const H264 = "V_MPEG4/ISO/AVC";
 const DURATION = 0x4489;
 const CLUSTER_TIME = 0xe7;
 const BLOCK = 0xa3;
-/** Marks a block with a picture that can be decoded without others. */
+/** Flag of a Matroska block that contains a picture which can be decoded without others. */
 const INDEPENDENT = 0x80;
 
 /**

@@ -43,8 +43,8 @@ const CHANGE_SECONDS = 0.03;
 const MAX_ERROR_SECONDS = 0.045;
 
 /**
- * Returns the address of the copy without gaps, or null as long as there is none. The first call starts making it for
- * this video element.
+ * Returns the address of a copy of the film's sound in which the gaps are filled, or null as long as there is none. The
+ * first call starts making the copy for this video element.
  *
  * Gaps are found when the sound is read for its waveform for the first time. That takes minutes for long films, and
  * doesn't happen to films that are only in nested compositions. The files of these films are searched for gaps here.
@@ -73,7 +73,7 @@ function copyFor(
   return null;
 }
 
-/** `isHeard`: whether the audio element is heard. Otherwise, the video element is. */
+/** Lets the user hear either the audio element (if `isHeard` is true) or the video element. */
 function hear(sound: FilmSound, isHeard: boolean): void {
   sound.isHeard = isHeard;
   if (!sound.volumes) return;

@@ -9,7 +9,7 @@ type Clip = readonly [Layer, ClipOccurrence];
  * When a clip was cut into pieces, the player of each piece continues for at most this many seconds after the piece's
  * end.
  */
-const MAX_SECONDS = 0.15;
+const MAX_SECONDS_AFTER_END = 0.15;
 /** Two pieces go on with the same recording if their times in its file differ by less than this many seconds. */
 const SAME_PLACE_SECONDS = 0.002;
 /** Two pieces are equally loud if their gains differ by less than this. Otherwise the change must be heard at the cut. */
@@ -46,7 +46,7 @@ function playsBeyondEnd([layer, occurrence]: Clip): boolean {
   const { element, context } = occurrence;
   if (context.active || element.paused || layer.reverse || !layer.rt.gain) return false;
   return (
-    untilEnd(layer, occurrence) > -MAX_SECONDS &&
+    untilEnd(layer, occurrence) > -MAX_SECONDS_AFTER_END &&
     Math.abs(element.currentTime - placeOf([layer, occurrence])) < MAX_ERROR_SECONDS * App.clipSpeed(layer)
   );
 }

@@ -18,7 +18,7 @@ interface Voice {
  */
 const voices = new Map<LayerRuntime, Voice>();
 
-/** A second player that wasn't needed for this many milliseconds is freed. */
+/** A sound player that wasn't needed for this many milliseconds is freed. */
 const IDLE_MS = 5000;
 
 function free(film: LayerRuntime): void {

@@ -156,7 +156,10 @@ const OPENED_SECONDS = 5;
  */
 const KEPT_AFTER_END_SECONDS = 1;
 
-/** Whether a film is heard now, soon or a moment ago. */
+/**
+ * Whether a film needs a second player for its sound, because it is heard now, will be heard soon, or was heard a
+ * moment ago.
+ */
 function needsVoice(film: Layer, { playing, next }: Occurrences): boolean {
   if (playing.length || !next) return playing.length > 0;
   const { wait } = nextStart(film, next);

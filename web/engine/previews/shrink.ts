@@ -10,7 +10,7 @@ const MAX_SIDE = 960;
 
 /**
  * Weights of red and blue in the brightness, by the name of the frame's colour matrix. Frames without a matrix are HD:
- * the decoder of any other film without colour data was told the colours.
+ * for SD films without colour data, the decoder is told the colours beforehand, and its frames name them.
  */
 const LUMA_WEIGHTS: Record<string, [red: number, blue: number]> = {
   bt709: [0.2126, 0.0722],

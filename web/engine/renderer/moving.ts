@@ -120,7 +120,7 @@ class MovedFrame {
   #drawMoving(layer: Layer): void {
     const { ctx, plan } = this;
     const { width, height } = ctx.canvas;
-    if (!isDragging() || hasCard() || plan.hasPass(layer)) {
+    if (!isDragging() || hasCard() || plan.hasCustomDrawing(layer)) {
       plan.drawOne(ctx, layer);
       return;
     }
