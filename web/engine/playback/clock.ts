@@ -10,7 +10,10 @@ let lead = 0;
 /** When the clock was last read, in milliseconds of `performance.now()`. */
 let clockReadAt = 0;
 
-/** If the needed lead changes by less than this many seconds, playback isn't interrupted. */
+/**
+ * If the number of seconds by which sound must be played before its picture changes by less than this, playback isn't
+ * interrupted.
+ */
 const SMALL_CHANGE_SECONDS = 0.05;
 
 /** Whether sound is played before its picture now. */
@@ -63,7 +66,7 @@ function neededLead(): number {
   return latency && (lead || Engine.hasAudioLayers()) ? latency : 0;
 }
 
-/** Decides how far sound will be ahead. Call this before playback prepares the clips. */
+/** Decides how many seconds sound will be played before its picture. Call this before playback prepares the clips. */
 export function chooseLead(): void {
   lead = 0;
   lead = neededLead();

@@ -12,8 +12,8 @@ interface Progress {
   /** Number of frames since `playingSince` in which the element has moved. */
   movedFrames: number;
   /**
-   * `time`: where the element is in its file. `reachedAt`: when it got there. `stillFrames`: number of frames in which it has
-   * stood still there.
+   * `time`: where the element is in its file. `reachedAt`: when it got there. `stillFrames`: number of frames in which
+   * it has stood still there.
    */
   time: number;
   reachedAt: number;

@@ -98,10 +98,10 @@ const secondsToClip = ({ start, dur }: Layer, t: number): number => Math.max(sta
  */
 function preloadStart(layer: Layer, occurrence: ClipOccurrence, ahead: number): boolean {
   const { element } = occurrence;
-  const { wait, first } = nextStart(layer, occurrence);
-  if (wait <= 0 || wait > ahead * Engine.rate || first >= layer.start + layer.dur) return true;
+  const { wait, startsAt } = nextStart(layer, occurrence);
+  if (wait <= 0 || wait > ahead * Engine.rate || startsAt >= layer.start + layer.dur) return true;
   loadNow(element);
-  const target = App.mediaTimeAt(layer, first);
+  const target = App.mediaTimeAt(layer, startsAt);
   if (layer.reverse && layer.rt.revReady?.()) {
     VideoReverse.frame(layer, target);
     return true;
@@ -249,13 +249,13 @@ function startEarly(layer: Layer, occurrence: ClipOccurrence): boolean {
   const ahead = startDelay(Engine.rate * App.clipSpeed(layer)) * Engine.rate;
   // Films without sound start at once, because there is nothing to stretch.
   if (!ahead || layer.reverse || !hasSound(layer)) return false;
-  const { wait, first } = nextStart(layer, occurrence);
-  if (wait <= 0 || wait > ahead || first >= layer.start + layer.dur) return false;
-  const isAtStart = Math.abs(App.mediaTimeAt(layer, first) - element.currentTime) < START_TOLERANCE;
+  const { wait, startsAt } = nextStart(layer, occurrence);
+  if (wait <= 0 || wait > ahead || startsAt >= layer.start + layer.dur) return false;
+  const isAtStart = Math.abs(App.mediaTimeAt(layer, startsAt) - element.currentTime) < START_TOLERANCE;
   if (!(isAtStart && isLoaded(element))) return false;
   setClipGain(layer, element, heardGain(layer, context));
   if (element.paused)
-    playWithSound(layer, occurrence, Math.max(0, App.mediaTimeAt(layer, first - wait)), false);
+    playWithSound(layer, occurrence, Math.max(0, App.mediaTimeAt(layer, startsAt - wait)), false);
   return !element.paused;
 }
 

@@ -69,18 +69,18 @@ export function untilEnd(layer: Layer, { context, above }: Occurrence): number {
 }
 
 /**
- * Returns when a clip starts next. `wait`: seconds until the start. `first`: time of the start in the clip's own
+ * Returns when a clip starts next. `wait`: seconds until the start. `startsAt`: time of the start in the clip's own
  * composition.
  */
-export function nextStart(layer: Layer, occurrence: Occurrence): { wait: number; first: number } {
+export function nextStart(layer: Layer, occurrence: Occurrence): { wait: number; startsAt: number } {
   const wait = untilStart(layer, occurrence);
   const { t } = occurrence.context;
-  if (wait > 0 || !Engine.loop) return { wait, first: t + wait };
+  if (wait > 0 || !Engine.loop) return { wait, startsAt: t + wait };
   // The clip has already started, so `wait` is negative, and `time + wait` is the clip's start time. With looped
   // playback, the clip starts again when playback has reached the end and continues at time 0.
   const time = App.state.time + (occurrence.ahead ?? 0);
   const secondsAfterRestart = Math.max(0, wait + time);
-  return { wait: Engine.maxTime() - time + secondsAfterRestart, first: t - time + secondsAfterRestart };
+  return { wait: Engine.maxTime() - time + secondsAfterRestart, startsAt: t - time + secondsAfterRestart };
 }
 
 /** Whether the clip will start sooner in the first of two occurrences than in the second. */

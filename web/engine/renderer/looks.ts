@@ -12,8 +12,8 @@ import { Draw, hasEffects } from "./stages";
 type Ctx = CanvasRenderingContext2D;
 
 /**
- * A composition whose layers can be drawn one by one. `hasCustomDrawing`: whether a feature replaces the normal drawing of the
- * layer by its own.
+ * A composition whose layers can be drawn one by one. `hasCustomDrawing`: whether a feature draws the layer in its own
+ * way.
  */
 export interface LayerSource extends CompPlan {
   hasCustomDrawing(layer: Layer): boolean;
