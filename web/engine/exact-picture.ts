@@ -14,7 +14,7 @@ export const SEEK_OFFSET_SECONDS = 0.0008;
 export const LAST_PICTURE_MARGIN_SECONDS = 0.001;
 /**
  * Seeks stop this many seconds before the end of a file. That is the middle of the last picture at 120 frames per
- * second, and inside it at any lower rate.
+ * second, and still within the last picture at any lower frame rate.
  */
 const SEEK_MARGIN_SECONDS = 0.004;
 /**

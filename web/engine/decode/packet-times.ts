@@ -15,7 +15,10 @@ export class PacketTimes {
   /** Number of packets in a row whose time doesn't fit the sound before them. */
   #latePackets = 0;
 
-  /** Whether a packet follows the previous one, although its time differs from the end of that one by `error` seconds. */
+  /**
+   * Whether a packet directly follows the previous one. `error`: the time that the file gives to the packet, minus the
+   * time at which the previous packet ends, in seconds.
+   */
   follows(error: number): boolean {
     const size = Math.abs(error);
     this.#latePackets = size > MAX_TIME_ERROR_SECONDS ? this.#latePackets + 1 : 0;

@@ -234,9 +234,9 @@ export function soundLength(file: Blob): Promise<SoundLength | null> {
 const NOTHING_FOUND: IndexedSound = { end: 0, noted: 0 };
 
 /**
- * Returns a copy of a film's or file's sound whose gaps are filled with silence, because media elements leave them out.
- * Resolves to null if there are no gaps, or if the sound can't be copied. `areKnown`: whether the sound is known to
- * have gaps. If not, the sound is searched for gaps first.
+ * Returns a copy of the sound of a film or sound file in which gaps are filled with silence, because media elements
+ * leave out gaps. Resolves to null if there are no gaps, or if the sound can't be copied. `areKnown`: whether the sound
+ * is known to have gaps. If not, the sound is searched for gaps first.
  */
 export async function filledCopy(file: Blob, areKnown: boolean): Promise<IndexedCopy | null> {
   // Wait for a search that is still running. It is less thorough than the reader that has found the gaps, so it may end

@@ -29,7 +29,9 @@ export const LOOK_AHEAD_BYTES = 256;
 const textAt = (bytes: Uint8Array, at: number, length: number): string =>
   String.fromCharCode(...bytes.subarray(at, at + length));
 
-/** Returns four bytes as a number. This is much faster than comparing texts, and it runs for each frame. */
+/**
+ * Returns four bytes as a number. Comparing numbers is much faster than comparing texts, and is done for each frame.
+ */
 const wordAt = (bytes: Uint8Array, at: number): number =>
   (bytes[at]! << 24) | (bytes[at + 1]! << 16) | (bytes[at + 2]! << 8) | bytes[at + 3]!;
 

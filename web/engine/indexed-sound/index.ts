@@ -27,7 +27,7 @@ const playsOriginal = (element: HTMLMediaElement, url: string): boolean =>
 function continueWith(element: HTMLMediaElement, url: string): void {
   const { currentTime } = element;
   element.src = url;
-  // Without this, the element would first open the sound's beginning, and then start to play late.
+  // Without this seek, the element would first open the sound's beginning, and then start to play late.
   element.currentTime = currentTime;
 }
 
@@ -127,7 +127,7 @@ async function followCopy(element: HTMLMediaElement, item: MediaItem, file: Blob
   element.addEventListener("seeking", noteJump, { signal: listening.signal });
   const copy = await indexedCopy(item, file);
   listening.abort();
-  // Meanwhile, the element may have been closed, or opened anew.
+  // While the copy was being made, the element may have been closed, or may have opened another file.
   if (awaiting.get(element) !== original || !playsOriginal(element, src)) return;
   awaiting.delete(element);
   if (!copy) return;

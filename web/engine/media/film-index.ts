@@ -28,7 +28,7 @@ const MAX_HEAD_BYTES = 12;
 
 const wholeOf = (bytes: Uint8Array): number => bytes.reduce((sum, byte) => sum * 256 + byte, 0);
 
-/** Returns how many bytes a number of variable length has. Its first byte tells that. */
+/** Matroska files store numbers with a variable length, which the first byte tells. Returns this length in bytes. */
 const lengthOf = (first = 0): number => Math.clz32(first) - 23;
 
 /** Reads the elements of a Matroska file from front to back. */
@@ -48,7 +48,7 @@ class Reader {
     return this.#piece.subarray(from - this.#from, end - this.#from);
   }
 
-  /** Returns the element at a position; null at the end of the file, or if there is something else. */
+  /** Returns the element at a position; null at the end of the file, or if no element begins there. */
   async partAt(at: number): Promise<Part | null> {
     const head = await this.bytes(at, at + MAX_HEAD_BYTES);
     const idLength = lengthOf(head[0]);

@@ -32,7 +32,7 @@ const followStates = new WeakMap<HTMLMediaElement, FollowState>();
 
 /**
  * While a clip plays, its time in the media file advances evenly with the computer's clock. If the time suddenly
- * differs from this by more than this many seconds, the playhead has jumped.
+ * deviates by more than this many seconds, the playhead has jumped.
  */
 const JUMP_SECONDS = 0.05;
 /** If an element is off by more than this many seconds after a seek, it seeks once more. */

@@ -37,7 +37,10 @@ const copiesInProgress = new WeakSet<Blob>();
  * waveform takes long.
  */
 const LONG_SECONDS = 300;
-/** Seconds in which the sound changes from one element to the other. Both play the same, so the change can be short. */
+/**
+ * Seconds in which the sound changes between the video element and the audio element. Both play the same, so the change
+ * can be short.
+ */
 const CHANGE_SECONDS = 0.03;
 /** The audio element is heard as soon as its time is wrong by less than this many seconds. */
 const MAX_ERROR_SECONDS = 0.045;

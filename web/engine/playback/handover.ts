@@ -19,8 +19,8 @@ const MAX_ERROR_SECONDS = 0.05;
 /** A player is heard once it has moved by this many seconds. */
 const MOVED_SECONDS = 0.005;
 /**
- * Near the end of a piece, its sound is faded out. A piece whose gain has fallen to this value can stop without a
- * click.
+ * While the sound changes from one player to the next, the gain of the old player falls. Once it has reached this
+ * value, the old player can stop without a click.
  */
 const FADED_GAIN = 0.05;
 

@@ -19,7 +19,7 @@ const delayAt = (speed: number): number =>
 
 /**
  * Slow sound is heard late, so the last moments of a slow clip are still heard after its end. Returns for how many
- * seconds this lasts until the sound of the next clip arrives.
+ * seconds they are heard before the sound of a following clip begins.
  */
 export const secondsHeardAfterEnd = (speed: number): number =>
   Math.max(0, delayAt(speed) - startDelay(speed));

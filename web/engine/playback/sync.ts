@@ -205,7 +205,8 @@ function playClip(layer: Layer, occurrence: ClipOccurrence, target: number, must
     pauseElement(element);
     return;
   }
-  // Browsers can't show the beginning of some films. There, the element waits at the earliest time that it can show.
+  // Browsers can't show the beginning of some films. In such a film, the element waits at the earliest time that it can
+  // show.
   if (reachableTime(element, target) !== target) {
     pauseElement(element);
     showPaused(element, target);

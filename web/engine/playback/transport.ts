@@ -269,7 +269,7 @@ export const transport = {
       Engine._scale = scale;
       Engine.syncSize();
     }
-    // Also count frames without layers, or the pictures of the last frame before them would stay in memory.
+    // Frames without layers count too. Otherwise, the pictures of the last frame before them would stay in memory.
     beginFrame();
     const change = Engine._dirty;
     Engine._dirty = false;

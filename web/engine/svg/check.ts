@@ -14,7 +14,7 @@ export async function isEndlessPicture(file: Blob | undefined, type = file?.type
     const answer = file.size > MAX_SIZE_IN_PAGE ? await isEndlessInWorker(file) : undefined;
     return answer ?? isEndless(new Uint8Array(await file.arrayBuffer()));
   } catch {
-    // If the file can't be read, the browser can't draw it either, so it can't block the page.
+    // A file that can't be read can't be drawn either, so it doesn't block the page.
     return false;
   }
 }

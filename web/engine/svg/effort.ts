@@ -248,7 +248,10 @@ class Picture {
     return { drawing, all: drawing + shapes * TIME.copy + this.loading, once };
   }
 
-  /** Sums up what a group shows. A group that shows itself is left out there, as browsers do. */
+  /**
+   * Sums up what a group shows. If a group contains a copy of itself, the copy isn't counted, because browsers don't
+   * draw it.
+   */
   private total(group: Group): Total {
     if (group.total) return group.total;
     group.total = nothing();

@@ -71,7 +71,7 @@ const NAMED: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', a
 
 const character = (code: number): string => (code <= 0x10ffff ? String.fromCodePoint(code) : "");
 
-/** Replaces the XML references in an attribute. `entities`: those that the file defines. */
+/** Replaces the XML references in an attribute. `entities`: the references that the file itself defines. */
 export function withoutReferences(value: string, entities: ReadonlyMap<string, string>): string {
   if (!value.includes("&")) return value;
   return value.replace(/&(?:#x([0-9a-f]+)|#(\d+)|([^;&\s]+));/gi, (whole, hex, decimal, name) => {

@@ -92,8 +92,8 @@ export interface SoundStepApi {
 
 export interface MovPcmApi {
   /**
-   * Returns the film as a QuickTime file with uncompressed sound. With `replace`, its own sound tracks are removed.
-   * Without a sound, none is added.
+   * Returns the film as a QuickTime file with uncompressed sound. With `replace`, the sound tracks that the film
+   * already has are removed. If `sound` is null, no sound is added.
    */
   build(film: Blob, sound: SoundPieces | null, options?: { replace?: boolean }): Promise<Blob>;
 }

@@ -16,7 +16,7 @@ export const BLOCK_SECONDS = 4;
  * is a whole number of samples.
  */
 const MARGIN_SECONDS = 0.04;
-/** Maximum number of places at which a file is read at the same time, for clips that play simultaneously. */
+/** Maximum number of readers for one file. Clips that play simultaneously may need different places of the file. */
 const MAX_BLOCK_READERS = 4;
 
 function toStereo(channels: SoundPart["channels"]): Stereo {
