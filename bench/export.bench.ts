@@ -39,7 +39,7 @@ async function encodeAlone(): Promise<void> {
   for (let i = 0; i < FRAMES; i++) {
     encoder.nextCanvas().drawImage(canvas, i * 4, i);
     encoder.encode(i);
-    await encoder.room();
+    await encoder.waitForRoom();
   }
   await encoder.flush();
   encoder.close();

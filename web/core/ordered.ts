@@ -16,7 +16,7 @@ export class OrderedList<T extends Ordered, NewEntry extends Ordered = T> {
   #entries = new Map<string, T>();
   #sorted: readonly T[] | null = null;
   /** Called with each added entry. Only the list's owner sets it. */
-  joined?: (entry: T) => void;
+  onAdd?: (entry: T) => void;
 
   /** `tag` names the list in error logs. `fill` returns an added entry completed with default values. */
   constructor(
@@ -31,13 +31,13 @@ export class OrderedList<T extends Ordered, NewEntry extends Ordered = T> {
   /**
    * Adds an entry, or replaces the one with the same id. Returns a function that removes the entry.
    *
-   * `fill` completes the entry with default values. `joined` tells the owner of the list about the new entry.
+   * `fill` completes the entry with default values. `onAdd` tells the owner of the list about the new entry.
    */
   add(newEntry: NewEntry): () => void {
     const entry = this.fill(newEntry);
     this.#entries.set(entry.id, entry);
     this.#sorted = null;
-    this.joined?.(entry);
+    this.onAdd?.(entry);
     return () => {
       if (this.#entries.get(entry.id) === entry) this.remove(entry.id);
     };

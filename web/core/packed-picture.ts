@@ -29,7 +29,7 @@ const RECENT = RUN + 1;
 const LARGE_ERRORS = RUN + 2;
 /** First byte of an opaque pixel. Its red, green and blue follow. */
 const OPAQUE = RUN + 3;
-/** First byte of a pixel that follows in full. */
+/** First byte of a pixel whose four channels follow unchanged. */
 const PIXEL = RUN + 4;
 
 const MAX_BYTES_PER_PIXEL = 5;
@@ -37,7 +37,10 @@ const MAX_BYTES_PER_PIXEL = 5;
 /** Place of a pixel in the table of the 256 most recent pixels. */
 const placeOf = (pixel: number): number => Math.imul(pixel, 0x9e3779b1) >>> 24;
 
-/** For each alpha and each channel value (`alpha << 8 | value`): the value with and without the alpha as a factor. */
+/**
+ * The channel values 0 to 255 after multiplying them by an alpha, and after dividing them by it. The index is `alpha <<
+ * 8 | value`.
+ */
 const multiplied = new Uint8Array(65_536);
 const divided = new Uint8Array(65_536);
 for (let alpha = 1; alpha < 256; alpha++) {
@@ -57,7 +60,10 @@ function convert(pixel: number, table: Uint8Array): number {
   return ((alpha << 24) | (blue << 16) | (green << 8) | red) >>> 0;
 }
 
-/** Returns what one channel of `ink` would be if the pixel had another alpha. `factor`: new alpha / alpha of `ink`. */
+/**
+ * `ink` is the pixel that was painted last. Returns what one of its channels would be with another alpha. `factor`: new
+ * alpha / alpha of `ink`.
+ */
 const expected = (ink: number, shift: number, factor: number): number =>
   (((ink >>> shift) & 255) * factor + 0.5) | 0;
 
@@ -162,7 +168,7 @@ export function packPicture(pixels: Uint32Array): Uint8Array<ArrayBuffer> {
   return packer.result;
 }
 
-/** Writes the pixels that `packPicture` has compressed to `pixels`, which must have the same length as then. */
+/** Decompresses the result of `packPicture` into `pixels`, which must have the same length as the original pixels. */
 export function unpackPicture(bytes: Uint8Array, pixels: Uint32Array): void {
   const recent = new Uint32Array(256);
   let ink = 0xff000000;

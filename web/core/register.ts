@@ -60,23 +60,23 @@ const newLayerCommand = (type: LayerTypeDef, app: () => Kernel): CommandDef => (
  */
 export function handleRegistrations(app: () => Kernel): void {
   const changed = (kind: string, { id }: Ordered) => app().emit("registry:changed", { kind, id });
-  reg.tools.joined = (tool) => {
+  reg.tools.onAdd = (tool) => {
     for (const row of tool.options) {
       if (row.key && row.default !== undefined) state.toolOpts[row.key] ??= row.default;
     }
     reg.commands.add(toolCommand(tool, app));
     changed("tool", tool);
   };
-  reg.layerTypes.joined = (type) => {
+  reg.layerTypes.onAdd = (type) => {
     if (type.creatable) reg.commands.add(newLayerCommand(type, app));
     changed("layerType", type);
   };
-  reg.panels.joined = (panel) => changed("panel", panel);
-  reg.commands.joined = (command) => changed("command", command);
-  reg.menus.joined = (menu) => changed("menu", menu);
-  reg.exporters.joined = (exporter) => changed("exporter", exporter);
-  reg.toolbarWidgets.joined = ({ id }) => changed("command", { id: `widget:${id}` });
-  reg.plugins.joined = (plugin) => {
+  reg.panels.onAdd = (panel) => changed("panel", panel);
+  reg.commands.onAdd = (command) => changed("command", command);
+  reg.menus.onAdd = (menu) => changed("menu", menu);
+  reg.exporters.onAdd = (exporter) => changed("exporter", exporter);
+  reg.toolbarWidgets.onAdd = ({ id }) => changed("command", { id: `widget:${id}` });
+  reg.plugins.onAdd = (plugin) => {
     if (app().ready) app()._initPlugin(plugin);
   };
 }

@@ -43,7 +43,10 @@ function bitmapOf(rest: RestState): Bitmap {
   return rest.bitmap;
 }
 
-/** Makes `canvas` a normal field again. */
+/**
+ * While a drawing is compressed, its field `canvas` is a getter that decompresses the drawing. Makes `canvas` a normal
+ * field again.
+ */
 function setCanvas(owner: BitmapOwner, value: Bitmap | undefined): void {
   rests.delete(owner);
   Object.defineProperty(owner, "canvas", { value, writable: true, enumerable: true, configurable: true });
@@ -74,7 +77,10 @@ export function keepPainted(owner: BitmapOwner): void {
   if (rest?.bitmap ?? rest?.last?.deref()) endRest(owner, rest!);
 }
 
-/** Replaces the owner's bitmap by compressed pixels. The bitmap comes back by itself as soon as it is needed. */
+/**
+ * Replaces the owner's bitmap by compressed pixels. They are decompressed automatically as soon as other code needs the
+ * bitmap.
+ */
 export const layToRest = (owner: BitmapOwner, packed: PackedBitmap): void =>
   startRest(owner, { packed, readAt: Number.NEGATIVE_INFINITY });
 
@@ -100,7 +106,7 @@ export async function packAndRest(
 
 /**
  * Returns the owner's bitmap for reading. It must not be changed; for painting, use the field `canvas`. If the drawing
- * is resting, its bitmap is unpacked only for a while. It needn't be compressed again afterwards.
+ * is compressed to save memory, its bitmap is decompressed only for a while. It needn't be compressed again afterwards.
  */
 export function readBitmap(owner: BitmapOwner): Bitmap | undefined {
   const rest = rests.get(owner);
@@ -109,7 +115,7 @@ export function readBitmap(owner: BitmapOwner): Bitmap | undefined {
   return bitmapOf(rest);
 }
 
-/** Frees a bitmap that was decompressed only for reading, as soon as it isn't used any more. */
+/** Lets the browser free a bitmap that was decompressed only for reading, as soon as no other code uses it. */
 export function releaseBitmap(owner: BitmapOwner): void {
   const rest = rests.get(owner);
   if (!rest?.packed || !rest.bitmap) return;
@@ -117,7 +123,7 @@ export function releaseBitmap(owner: BitmapOwner): void {
   rest.bitmap = undefined;
 }
 
-/** Returns the compressed pixels of a resting drawing; null if the drawing isn't resting. */
+/** If the bitmap of a drawing was compressed to save memory, returns the compressed pixels; otherwise null. */
 export const packedOf = (owner: BitmapOwner): PackedBitmap | null => rests.get(owner)?.packed ?? null;
 
 /** Returns the bitmap if it takes up memory now. It must not be changed. */
@@ -126,7 +132,7 @@ export function bitmapInMemory(owner: BitmapOwner): Bitmap | undefined {
   return rest ? rest.bitmap : owner.canvas;
 }
 
-/** Returns the size of the owner's bitmap, without bringing the bitmap back. */
+/** Returns the size of the owner's bitmap, without decompressing the bitmap. */
 export const bitmapSize = (owner: BitmapOwner): { width: number; height: number } | undefined =>
   packedOf(owner) ?? bitmapInMemory(owner);
 

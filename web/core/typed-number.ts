@@ -1,7 +1,7 @@
 /** A time such as "1:30" or "1:02:03,5". */
 const CLOCK = /^([-−+]?)(\d+(?::[0-5]?\d){1,2})([.,]\d+)?$/;
 
-/** Returns the seconds of a time such as "1:30", or `NaN` if the text is none. */
+/** Returns the seconds of a time such as "1:30", or `NaN` if the text isn't such a time. */
 function typedTime(text: string): number {
   const [, sign, clock = "", fraction = ""] = CLOCK.exec(text) ?? [];
   const seconds = clock.split(":").reduce((sum, part) => sum * 60 + Number(part || Number.NaN), 0);

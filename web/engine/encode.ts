@@ -8,7 +8,7 @@ export class PictureEncoder {
   #last: Promise<unknown> = Promise.resolve();
 
   /** Resolves when the last picture is encoded. Wait for this before the next call of `encode`. */
-  get free(): Promise<unknown> {
+  get lastDone(): Promise<unknown> {
     return this.#last;
   }
 

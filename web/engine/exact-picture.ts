@@ -14,7 +14,7 @@ export const SEEK_OFFSET_SECONDS = 0.0008;
 export const LAST_PICTURE_MARGIN_SECONDS = 0.001;
 /**
  * Seeks stop this many seconds before the end of a file. That is the middle of the last picture at 120 frames per
- * second, and inside it at any lower rate.
+ * second, and still within the last picture at any lower frame rate.
  */
 const SEEK_MARGIN_SECONDS = 0.004;
 /**
@@ -30,8 +30,8 @@ const LOOK_INTERVAL_MS = 20;
 const MAX_LOOKS_FOR_EXPECTED = 250;
 /**
  * In some films, browsers show a neighbouring picture after a seek, so the expected one never comes. In these films, a
- * new picture is accepted after `MAX_LOOKS_FOR_ANY` looks. If the picture doesn't change, the wait ends after
- * `MAX_LOOKS_FOR_NEW` looks.
+ * new picture is accepted after the program has looked at the video `MAX_LOOKS_FOR_ANY` times. If the picture doesn't
+ * change, the wait ends after `MAX_LOOKS_FOR_NEW` times.
  */
 const MAX_LOOKS_FOR_NEW = 100;
 const MAX_LOOKS_FOR_ANY = 15;

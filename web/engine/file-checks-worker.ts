@@ -26,7 +26,7 @@ export interface FileCheckAnswer {
   crc?: number;
   /** Whether each file of a `ReadabilityOrder` can be read. */
   readable?: boolean[];
-  /** Whether the file of a `PictureOrder` would take very long. */
+  /** Whether the picture of a `PictureOrder` would take so long to draw that the page would seem to hang. */
   isEndless?: boolean;
   error?: unknown;
 }

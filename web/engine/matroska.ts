@@ -30,7 +30,7 @@ export function decimal(value: number): Uint8Array<ArrayBuffer> {
   return written;
 }
 
-/** Writes the id and the size of an element. */
+/** Returns the beginning of a Matroska element: its id and the size of its content. */
 export function headOf(id: number, size: number): Uint8Array<ArrayBuffer> {
   const idBytes = id > 0xffffff ? 4 : id > 0xffff ? 3 : id > 0xff ? 2 : 1;
   const sizeBytes = number(size, 8);

@@ -47,7 +47,7 @@ function seekEnd(element: HTMLMediaElement): Promise<void> {
 
 /** The earliest time in seconds to which an element can go, if that isn't the beginning of its file. */
 const earliestTimes = new WeakMap<HTMLMediaElement, number>();
-/** The wanted time in seconds for each element that can't go there. */
+/** For each element that can't go to the wanted time: this time, in seconds. */
 const unreachedTimes = new WeakMap<HTMLMediaElement, number>();
 
 /** Notes the earliest time to which the element can go in its present file. */
@@ -71,7 +71,7 @@ export function reachableTime(element: HTMLMediaElement, time: number): number {
   return earliest;
 }
 
-/** Returns the wanted time of an element that can't go there; undefined for all others. */
+/** Returns the time to which the element should seek, if the element can't seek there; otherwise undefined. */
 export const unreachedTime = (element: HTMLMediaElement): number | undefined => unreachedTimes.get(element);
 
 /** The time in seconds to which each element seeks next, after its running seek. */

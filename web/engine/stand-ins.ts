@@ -37,8 +37,8 @@ const SAME_TIME_SECONDS = 0.001;
 const IDLE_MS = 5000;
 
 /**
- * The players of each clip that has needed a stand-in. The key is the runtime data of the clip's layer, which is also
- * the first player.
+ * The players of each clip that was shown at several of its times at once, and so needed more than one player. The key
+ * is the runtime data of the clip's layer, which is also the first player.
  */
 const players = new Map<LayerRuntime, Player[]>();
 
@@ -100,8 +100,9 @@ export const assignmentCount = (): number => assignments;
 const withRuntime = (layer: Layer, rt: LayerRuntime): Layer => (rt === layer.rt ? layer : { ...layer, rt });
 
 /**
- * Returns, for each place where a clip is shown, the layer or stand-in to draw there. `places` contains all clips that
- * are needed now, each with the places where it is shown at different times.
+ * Returns, for each place where a clip is shown, the layer to draw there: the clip's own layer, or a stand-in, which is
+ * a copy of the layer with its own media element. `places` contains all clips that are needed now, each with the places
+ * where it is shown at different times.
  */
 export function assignPlayers<Place extends ClipPlace>(
   places: ReadonlyMap<Layer, readonly Place[]>,
@@ -149,6 +150,7 @@ function freeAll(layerRt: LayerRuntime): void {
 }
 
 App.on("layer:left", freeAll);
-// When the browser's graphics process restarts, media elements may have lost their decoders.
+// When the browser's graphics process restarts, media elements may lose their decoders. The stand-ins are made again
+// when they are needed.
 for (const event of ["media:released", "graphics:restored"] as const)
   App.on(event, () => [...players.keys()].forEach(freeAll));

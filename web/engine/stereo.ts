@@ -9,11 +9,12 @@ const SHARE = Math.SQRT1_2;
 const HALF = SHARE / 2;
 
 /**
- * The shares by number of channels. Those of four and six channels are the ones that browsers use. The others, for
- * which browsers have none and play only the first two channels, follow the same rule: no sound becomes louder than it
- * would be with six channels. The bass channel isn't needed, as the others contain the whole sound.
+ * How much of each channel is heard on the left and on the right, by the number of channels. The values for four and
+ * six channels are those of browsers. For other numbers, browsers play only the first two channels. The values here
+ * follow the same rule: no sound becomes louder than it would be with six channels. The bass channel isn't needed, as
+ * the others contain the whole sound.
  *
- * The third of three channels, and the fifth of seven, count as the centre and the back in the middle.
+ * The third of three channels is the centre. The fifth of seven channels is the middle of the back.
  */
 const SHARES: Readonly<Record<number, Shares>> = {
   3: [
@@ -48,7 +49,10 @@ export const SHARES_WITH_ONE_BACK: Shares = [
   [0, 1, SHARE, SHARE],
 ];
 
-/** Returns the shares of a sound's channels; undefined if only the first two are heard. */
+/**
+ * Returns how much of each channel is heard on the left and on the right; undefined if the sound has no more than two
+ * channels.
+ */
 export const sharesOf = (channels: number): Shares | undefined => SHARES[channels];
 
 type Samples = Float32Array<ArrayBuffer>;

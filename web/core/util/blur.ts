@@ -95,7 +95,7 @@ function blurPixels(data: Uint8ClampedArray, w: number, h: number, sigma: number
   }
 }
 
-function filterWorks(): boolean {
+function hasWorkingFilter(): boolean {
   try {
     const ctx = document.createElement("canvas").getContext("2d")!;
     ctx.filter = "blur(2px)";
@@ -107,7 +107,7 @@ function filterWorks(): boolean {
 
 export const blur = {
   /** Whether the browser's canvas has its own blur filter. */
-  canvasFilterOK: typeof document !== "undefined" && filterWorks(),
+  canvasFilterOK: typeof document !== "undefined" && hasWorkingFilter(),
 
   /** Returns a new canvas with a region of `src`, blurred with the standard deviation `sigma`. */
   blurCanvas(

@@ -48,7 +48,7 @@ function halve(from: Uint32Array, width: number, height: number, to: Uint32Array
 /**
  * Halves the picture's size up to `halvings` times, as long as both sides are even. Returns how often it was halved.
  */
-function halved(data: ArrayBuffer, width: number, height: number, halvings: number): number {
+function halvePicture(data: ArrayBuffer, width: number, height: number, halvings: number): number {
   const small = new Uint32Array(data, width * height * 4, (width * height) >> 2);
   let from = new Uint32Array(data, 0, width * height);
   let [w, h, done] = [width, height, 0];
@@ -63,7 +63,7 @@ async function copy({ frame, halvings, buffer }: CopyOrder): Promise<Pixels | nu
   const { width, height } = frame.visibleRect!;
   try {
     await frame.copyTo(buffer, { format: "RGBA" });
-    return { data: buffer, width, height, halved: halved(buffer, width, height, halvings) };
+    return { data: buffer, width, height, halved: halvePicture(buffer, width, height, halvings) };
   } catch {
     return null;
   } finally {

@@ -19,7 +19,7 @@ const IDLE_TIMEOUT_MS = 5000;
 const workers: Worker[] = [];
 const pendingCopies = new Map<number, (pixels: Pixels | null) => void>();
 const spareBuffers: ArrayBuffer[] = [];
-let count = 0;
+let nextId = 0;
 let idleTimer: ReturnType<typeof setTimeout> | undefined;
 
 memoryHolders.add({
@@ -76,7 +76,7 @@ function takeBuffer(size: number): ArrayBuffer {
  * browser can't convert the frame.
  */
 export function copyPixels(frame: VideoFrame, halvings: number): Promise<Pixels | null> {
-  const id = count++;
+  const id = nextId++;
   const { width, height } = frame.visibleRect!;
   const buffer = takeBuffer(bytesFor(width, height));
   const order: CopyOrder = { id, frame, halvings, buffer };

@@ -1,6 +1,6 @@
 /**
- * Each part of a sound follows the previous one without a gap, unless the time of its packet differs by more than
- * this. Smaller differences are inexact times, and following them would be audible as clicks.
+ * Each part of a sound directly follows the previous one, unless the file gives it a time that is earlier or later by
+ * more than this. Smaller differences are inexact times, and following them would be audible as clicks.
  */
 const MAX_TIME_ERROR_SECONDS = 0.04;
 /**
@@ -10,12 +10,15 @@ const MAX_TIME_ERROR_SECONDS = 0.04;
 const MIN_GAP_SECONDS = 0.15;
 const MIN_LATE_PACKETS = 8;
 
-/** Tells inexact times of packets from gaps in the sound. */
+/** Tells packets with slightly wrong times from real gaps in the sound. */
 export class PacketTimes {
   /** Number of packets in a row whose time doesn't fit the sound before them. */
   #latePackets = 0;
 
-  /** Whether a packet follows the previous one, although its time differs from the end of that one by `error` seconds. */
+  /**
+   * Whether a packet directly follows the previous one. `error`: the time that the file gives to the packet, minus the
+   * time at which the previous packet ends, in seconds.
+   */
   follows(error: number): boolean {
     const size = Math.abs(error);
     this.#latePackets = size > MAX_TIME_ERROR_SECONDS ? this.#latePackets + 1 : 0;

@@ -26,8 +26,8 @@ const AAC_CHANNELS_BYTE = 1;
 const CENTRE_AND_BACK = 4;
 
 /**
- * Whether the third of four channels is the centre, which contains the speech, and the fourth one the back. In other
- * sounds with four channels, both are back channels.
+ * Whether, in a sound with four channels, the third one is the centre, which contains the speech, and the fourth one
+ * the back. In other sounds with four channels, both are back channels.
  */
 export async function hasCentreOfFour(track: InputAudioTrack): Promise<boolean> {
   if ((await track.getNumberOfChannels()) !== 4 || (await track.getCodec()) !== "aac") return false;

@@ -22,7 +22,10 @@ export type SoundAnswer = { id: number } & (
   | { error: unknown }
 );
 
-/** The worker can't read the file itself, because only the page knows when a save replaces it. */
+/**
+ * Asks the page for some bytes of the file. The worker can't read the file itself, because only the page knows when a
+ * save replaces it.
+ */
 export interface BytesRequest {
   request: number;
   start: number;

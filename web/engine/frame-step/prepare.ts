@@ -24,9 +24,10 @@ const DECODER_OFFSET_SECONDS = 0.0002;
 /** Options and state of one frame's preparation. */
 interface Preparation extends PrepareOptions {
   /**
-   * Returns false when the preparation of another frame has begun. The pictures for the old frame are ignored then.
+   * Returns false when the preparation of another frame has begun. Pictures that arrive for the old frame are then
+   * ignored.
    */
-  current(): boolean;
+  isCurrent(): boolean;
   step(text: string): void;
 }
 
@@ -51,13 +52,13 @@ let latest = 0;
 
 function begin(options: PrepareOptions): Preparation {
   const number = ++latest;
-  const current = () => number === latest;
+  const isCurrent = () => number === latest;
   const step = (text: string) => {
-    if (!current()) return;
+    if (!isCurrent()) return;
     FrameStep.stepText = text;
     options.onStep?.(text);
   };
-  return { ...options, current, step };
+  return { ...options, isCurrent, step };
 }
 
 /**
@@ -138,7 +139,7 @@ async function prepareByDecoding(
   preparation: Preparation,
 ): Promise<boolean> {
   const { layer, mediaTime, who } = clip;
-  const { signal, step, current } = preparation;
+  const { signal, step, isCurrent } = preparation;
   const { decStats, TIMEOUT } = FrameStep;
   decStats.hw ??= source.info.hw;
   step(`tua video «${who}»...`);
@@ -148,14 +149,14 @@ async function prepareByDecoding(
     );
     const picture = pictureAt(source, time, next);
     const ready = await FrameStep.guard(picture, TIMEOUT.frameAt, `lấy khung «${who}»`, signal);
-    if (!current()) return false;
+    if (!isCurrent()) return false;
     if (source.damaged) tellDamaged(Media.get(layer.data.mediaId));
     decStats.dec++;
     layer.rt.exportFrame = ready;
     return ready !== null;
   } catch (error) {
     if ((error as LimitError).aborted) throw error;
-    if (!current()) return false;
+    if (!isCurrent()) return false;
     console.warn(`[Xuất] «${who}» tiếp tục bằng cách tua:`, error);
     FrameStep.dropDecoder(layer.id, source);
     return prepareBySeeking(clip, preparation, "tua dự phòng");
@@ -172,7 +173,7 @@ async function prepareClip(clip: Clip, preparation: Preparation): Promise<boolea
   }
   if (!FrameStep.dec || !VideoDecodeSource.supported()) return prepareBySeeking(clip, preparation);
   const source = await FrameStep._borrowDecoder(layer, mediaTime, who, preparation.signal);
-  if (!preparation.current()) return false;
+  if (!preparation.isCurrent()) return false;
   return source ? prepareByDecoding(clip, source, preparation) : prepareBySeeking(clip, preparation);
 }
 
@@ -184,11 +185,11 @@ const MAX_TRIES = 3;
 
 /** Makes the clips show their pictures. Returns the number of clips that may show a wrong one. */
 async function prepareClips(preparation: Preparation, tries = 1): Promise<number> {
-  const { place, current } = preparation;
+  const { place, isCurrent } = preparation;
   const clips = shownClips(place);
   const assignment = assignmentCount();
   const certain = await Promise.all(clips.map((clip) => prepareClip(clip, preparation)));
-  const isDisturbed = place && assignmentCount() !== assignment && current();
+  const isDisturbed = place && assignmentCount() !== assignment && isCurrent();
   if (isDisturbed && tries < MAX_TRIES) return prepareClips(preparation, tries + 1);
   const late = clips.filter((_, i) => !certain[i]);
   for (const { layer } of late) preparation.onLate?.(layer);
@@ -204,7 +205,7 @@ export const prepare = {
     try {
       return await prepareClips(preparation);
     } finally {
-      if (preparation.current()) {
+      if (preparation.isCurrent()) {
         FrameStep._tallyResets();
         FrameStep._releaseDecoders();
       }

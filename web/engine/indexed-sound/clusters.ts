@@ -76,7 +76,8 @@ export class Clusters {
   /** Returns the beginning of the file, which belongs in front of all parts. */
   head(): Uint8Array<ArrayBuffer> {
     const about = joined([this.#info(), this.#track()]);
-    // All numbers have a fixed length, so the index is as long as it will be with the right positions.
+    // `#cues(0)` has wrong positions and only serves to measure the length of the index. All numbers have a fixed
+    // length, so the final index is equally long.
     const cues = this.#cues(about.length + this.#cues(0).length);
     const file = element(0x1a45dfa3, [
       element(0x4282, text("matroska")),

@@ -167,7 +167,8 @@ async function findMarks(item: MediaItem, file: Blob): Promise<void> {
  */
 export const indexedCopy = (item: MediaItem, file: Blob): Promise<IndexedCopy | null> =>
   keptCopy(indexedCopies, file, async () => {
-    // Copying a recording takes seconds. Meanwhile, the marks allow to copy and play a short part of it.
+    // Copying a whole recording takes seconds. Meanwhile, the player gets a copy of a short part of it. The marks tell
+    // where this part begins in the file.
     if (file.size > MAX_SONG_BYTES) {
       if (!item.soundMarks) await findMarks(item, file);
       await new Promise((resolve) => setTimeout(resolve, EXCERPT_FIRST_MS));
@@ -233,9 +234,9 @@ export function soundLength(file: Blob): Promise<SoundLength | null> {
 const NOTHING_FOUND: IndexedSound = { end: 0, noted: 0 };
 
 /**
- * Returns a copy of a film's or file's sound whose gaps are filled with silence, because media elements leave them out.
- * Resolves to null if there are no gaps, or if the sound can't be copied. `areKnown`: whether the sound is known to
- * have gaps. If not, the sound is searched for gaps first.
+ * Returns a copy of the sound of a film or sound file in which gaps are filled with silence, because media elements
+ * leave out gaps. Resolves to null if there are no gaps, or if the sound can't be copied. `areKnown`: whether the sound
+ * is known to have gaps. If not, the sound is searched for gaps first.
  */
 export async function filledCopy(file: Blob, areKnown: boolean): Promise<IndexedCopy | null> {
   // Wait for a search that is still running. It is less thorough than the reader that has found the gaps, so it may end
@@ -247,13 +248,13 @@ export async function filledCopy(file: Blob, areKnown: boolean): Promise<Indexed
   });
 }
 
-/** Returns the copy with an index if it is ready. */
+/** Returns the copy of a sound file that has an index, if this copy is ready. */
 export const readyCopy = (file: Blob): IndexedCopy | null => knownCopy(indexedCopies, file)?.ready ?? null;
 
-/** Returns the address of the copy without gaps if it is ready. */
+/** Returns the address of the copy of a sound in which the gaps are filled, if this copy is ready. */
 export const readyFilledCopy = (file: Blob): string | null =>
   knownCopy(filledCopies, file)?.ready?.url ?? null;
 
-/** Whether this is the address of a copy without gaps. */
+/** Whether this is the address of a copy of a sound in which the gaps are filled. */
 export const isFilledCopy = (url: string): boolean =>
   [...filledCopies.values(), ...otherCopies.values()].some(({ ready }) => ready?.url === url);

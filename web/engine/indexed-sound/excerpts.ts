@@ -32,7 +32,7 @@ export async function playExcerpt(
   const excerpt = await excerptFrom(file, mark);
   state.isMaking = false;
   if (!excerpt) withoutExcerpts.add(element);
-  // Meanwhile, the whole copy may have been finished, or the file closed.
+  // While the excerpt was being made, the whole copy may have been finished, or the file may have been closed.
   if (!excerpt || element.src !== src) return;
   state.latest = excerpt;
   element.src = excerpt.url;

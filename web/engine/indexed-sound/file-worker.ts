@@ -17,7 +17,7 @@ export class FileWorker<Order extends { file: Blob }> {
   constructor(private readonly load: () => Promise<{ default: new () => Worker }>) {}
 
   /**
-   * Lets the worker read a file when it is the file's turn. Only then, `order` is called. It returns the message to the
+   * Lets the worker read a file when it is the file's turn. `order` is called only then, and returns the message to the
    * worker.
    */
   run(

@@ -20,17 +20,24 @@ export interface EncoderNote {
   leadIn: number;
 }
 
-/** This many bytes behind the start of a frame are enough to recognise it, its notes, and each kind of tag. */
+/**
+ * This many bytes behind the start of a frame are enough to recognise the frame, a note of the encoder inside it, and
+ * each kind of tag.
+ */
 export const LOOK_AHEAD_BYTES = 256;
 
 const textAt = (bytes: Uint8Array, at: number, length: number): string =>
   String.fromCharCode(...bytes.subarray(at, at + length));
 
-/** Returns four bytes as a number. This is much faster than comparing texts, and it runs for each frame. */
+/**
+ * Returns four bytes as a number. Comparing numbers is much faster than comparing texts, and is done for each frame.
+ */
 const wordAt = (bytes: Uint8Array, at: number): number =>
   (bytes[at]! << 24) | (bytes[at + 1]! << 16) | (bytes[at + 2]! << 8) | bytes[at + 3]!;
 
-/** The names of the notes that encoders leave in the first frame, as numbers. */
+/**
+ * Encoders leave a note in the first frame of an MP3 file. These are the names with which such notes begin, as numbers.
+ */
 const XING = 0x58696e67;
 const INFO = 0x496e666f;
 const VBRI = 0x56425249;
@@ -41,7 +48,10 @@ const LOW_KILOBITS = [8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160]
 const MPEG1 = 3;
 /** Sampling rates of MPEG 1. The later versions use a half and a quarter of them. */
 const MP3_RATES = [44_100, 48_000, 32_000];
-/** The sampling rates are divided by one of these numbers. The version in the frame header is the index. */
+/**
+ * The sampling rates of MP3 sounds are divided by one of these numbers. The version in the frame header is the index in
+ * this list.
+ */
 const RATE_DIVISORS = [4, 0, 2, 1];
 
 /** Returns the bits of a frame header that are the same in all frames of a sound; 0 if this is no MP3 frame. */
@@ -97,8 +107,8 @@ const noteOffset = (isFirstVersion: boolean, channels: number): number => {
 const DECODER_DELAY = 529;
 
 /**
- * Reads the note in the first frame of an MP3 file. Returns null if there is a note that doesn't tell the length in the
- * usual way.
+ * The first frame of an MP3 file may contain a note of the encoder, which tells the length of the sound. Returns this
+ * note. Returns null if the note doesn't tell the length in the usual way.
  */
 export function readNote(format: SoundFormat, head: Uint8Array): EncoderNote | null {
   const none = { frames: 0, leadIn: 0 };
@@ -148,7 +158,10 @@ function aacFormat(head: Uint8Array): SoundFormat | null {
   return rate && channels && format.frameSize(head, 0) ? format : null;
 }
 
-/** Recognises the sound by its first frame. Returns null for anything that isn't quite usual. */
+/**
+ * Recognises an MP3 or raw AAC sound by its first frame. Returns null for other formats, and for rare variants of these
+ * two.
+ */
 export const formatOf = (head: Uint8Array): SoundFormat | null => mp3Format(head) ?? aacFormat(head);
 
 const ID3V1_BYTES = 128;

@@ -21,7 +21,7 @@ import type { IndexingAnswer } from "./worker";
 
 export interface FillingOrder {
   file: Blob;
-  /** Whether the sound has gaps. If not, the sound is searched, and only copied if it has gaps. */
+  /** Whether the sound is known to have gaps. If not, the sound is searched, and only copied if it has gaps. */
   isCertain: boolean;
 }
 
@@ -44,7 +44,10 @@ async function fillPackets(
   const { silent, secondsOf } = filling;
   const times = new PacketTimes();
   let end = 0;
-  /** Whether the next packet keeps its own time. Otherwise it directly follows the previous one. */
+  /**
+   * Whether the next packet gets the time that the original file gives it. Otherwise it directly follows the previous
+   * packet.
+   */
   let keepsOwnTime = true;
   const add = async ({ data, seconds }: SoundPacket) => {
     await source.add(new EncodedPacket(data, "key", end, seconds), { decoderConfig: config });
@@ -134,7 +137,10 @@ async function gaplessCopy(input: Input, isCertain: boolean): Promise<Blob | nul
   return filling ? fillPackets(track, config, filling) : encodeFilled(track);
 }
 
-/** Copies the sound of a file, so that media elements play each moment at its own time. */
+/**
+ * Copies the sound of a file and fills its gaps with silence. Media elements would leave out the gaps and play what
+ * follows too early.
+ */
 addEventListener("message", async ({ data }: MessageEvent<FillingOrder>) => {
   const input = new Input({ source: new BlobSource(data.file), formats: ALL_FORMATS });
   try {

@@ -27,7 +27,7 @@ const playsOriginal = (element: HTMLMediaElement, url: string): boolean =>
 function continueWith(element: HTMLMediaElement, url: string): void {
   const { currentTime } = element;
   element.src = url;
-  // Without this, the element would first open the sound's beginning, and then start to play late.
+  // Without this seek, the element would first open the sound's beginning, and then start to play late.
   element.currentTime = currentTime;
 }
 
@@ -43,7 +43,7 @@ function switchUnnoticed(element: HTMLMediaElement, url: string, { url: copy }: 
     nextAddresses.delete(element);
     if (playsOriginal(element, url)) continueWith(element, copy);
   };
-  // The change may come much later. This entry keeps the copy from being deleted before.
+  // The element may change to the copy much later. This entry keeps the copy from being deleted before.
   nextAddresses.set(element, copy);
   if (element.paused) change();
   else for (const event of ["pause", "seeking"]) element.addEventListener(event, change, { signal });
@@ -127,7 +127,7 @@ async function followCopy(element: HTMLMediaElement, item: MediaItem, file: Blob
   element.addEventListener("seeking", noteJump, { signal: listening.signal });
   const copy = await indexedCopy(item, file);
   listening.abort();
-  // Meanwhile, the element may have been closed, or opened anew.
+  // While the copy was being made, the element may have been closed, or may have opened another file.
   if (awaiting.get(element) !== original || !playsOriginal(element, src)) return;
   awaiting.delete(element);
   if (!copy) return;
@@ -146,7 +146,7 @@ async function fillKnownGaps(element: HTMLMediaElement, { file, hasSoundGaps }: 
   if (copy && element.src === src) switchUnnoticed(element, src, copy);
 }
 
-/** Makes the element play a copy of its file as soon as there is one, if it needs one. */
+/** If the element needs a copy of its file, makes the element play the copy as soon as it exists. */
 function awaitCopies(element: HTMLMediaElement, item: MediaItem): void {
   if (!item.file) return;
   const changing = followCopy(element, item, item.file).finally(() => changes.delete(changing));

@@ -6,7 +6,7 @@ const TOLERANCE = 0.1;
 /** If a sound is shorter than its encoder has noted by more than this many seconds, its end counts as missing. */
 const MAX_MISSING_SECONDS = 0.5;
 
-/** Returns the true length of a sound in seconds, or `known` if that was no wrong guess. */
+/** Returns the true length of a sound in seconds, or the `known` one if that is almost right. */
 export const corrected = (known: number, { end }: Pick<SoundLength, "end">): number =>
   Math.abs(end - known) > TOLERANCE ? end : known;
 

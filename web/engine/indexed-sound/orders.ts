@@ -10,8 +10,8 @@ import type { IndexingOrder } from "./worker";
 
 const newQuickWorker = () => new FileWorker<IndexingOrder>(async () => ({ default: QuickWorker }));
 /**
- * The workers that read usual sound files. Recordings of several hours have one of their own, so that no song has to
- * wait for them.
+ * The workers that read usual sound files. Recordings of several hours have a worker of their own, so that no song has
+ * to wait for them.
  */
 const [songWorker, recordingWorker] = [newQuickWorker(), newQuickWorker()];
 const thoroughWorker = new FileWorker<IndexingOrder>(() => import("./worker?worker&inline"));
@@ -99,7 +99,7 @@ export const copyPart = (file: Blob, from: SoundMark): Promise<IndexedSound | nu
  */
 export async function fillGaps(file: Blob, isCertain: boolean): Promise<IndexedSound | null> {
   await mayRead();
-  // Files without an index don't contain times either, so there can't be gaps between the times.
+  // Gaps are found by the times in a file, and files without an index contain no times.
   if (Media._isIOS() || (await mayLackIndex(currentFile(file)))) return null;
   return gapWorker.run(file, (current) => ({ file: current, isCertain }));
 }

@@ -15,7 +15,10 @@ export interface SoundLength {
   end: number;
   /** The length in seconds that the encoder has noted in the file; 0 if there is no such note. */
   noted: number;
-  /** Places all over the file, in their order. The last one is the end of the sound. Unusual files have none. */
+  /**
+   * Places from which the sound can be decoded, from front to back. The last one is the end of the sound. Missing for
+   * unusual files.
+   */
   marks?: SoundMark[];
 }
 
@@ -29,7 +32,7 @@ export interface IndexedSound extends SoundLength {
 export type CopyPlace = "none" | "memory" | "disk";
 
 export interface IndexingReports {
-  /** Called after each part of the work, with the places that were found in it. */
+  /** Called after each part of the work, with the marks found in it: places from which the sound can be decoded. */
   onStep(marks: SoundMark[]): void;
   /** Called when the length is known, which is before the copy is ready. */
   onLength(length: SoundLength): void;
@@ -117,11 +120,11 @@ interface UsualSound {
   note: EncoderNote;
   /** Where the first frame begins in the file. */
   start: number;
-  /** Returns the time in seconds behind this many frames. */
+  /** Returns how many seconds of sound this many frames contain. */
   secondsOf(frames: number): number;
 }
 
-/** Returns null if the file doesn't begin like a usual MP3 or raw AAC file. */
+/** Reads the beginning of a usual MP3 or raw AAC file. Returns null for all other files. */
 async function recognise(file: Blob): Promise<UsualSound | null> {
   const start = await soundStart(file);
   const head = await bytesOf(file, start, LOOK_AHEAD_BYTES);

@@ -20,10 +20,16 @@ const AAC_RATES = [
 const AAC_PACKET_SAMPLES = 1024;
 /** Kinds of AAC whose packets have the same structure: the usual one, and two that add high tones or stereo to it. */
 const AAC_KINDS = [2, 5, 29];
-/** For each arrangement of loudspeakers, the elements of a packet: a single channel, a pair, or low tones. */
+/**
+ * The channels in a packet, for each arrangement of loudspeakers: "1" is a single channel, "2" a pair, "L" the low
+ * tones.
+ */
 const AAC_ELEMENTS = ["", "1", "2", "12", "121", "122", "122L", "1222L"];
 
-/** Fields of a channel without any sound: the window (11 bits), and the volume with three unused tools. */
+/**
+ * `AAC_WINDOW`: the field that describes the time window of a packet. `AAC_CHANNEL`: the fields of a silent channel,
+ * which are its volume and three optional tools that it doesn't use.
+ */
 const AAC_WINDOW = bits(0, 11);
 const AAC_CHANNEL = bits(0, 11);
 

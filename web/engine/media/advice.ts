@@ -56,7 +56,7 @@ async function whyNoPicture(name: string, file: Blob): Promise<string> {
   if (await isEndlessPicture(file)) return ENDLESS_PICTURE;
   const [width, height] = (await pictureSize(file).catch(() => null)) ?? [0, 0];
   if (width * height > MAX_PIXELS) return `ảnh quá lớn, ${width} × ${height} điểm: hãy thu nhỏ ảnh`;
-  // Browsers can show every whole picture of these formats.
+  // Browsers can show all complete pictures of these formats, so this file must be cut off or damaged.
   return Object.hasOwn(MEDIA_TYPES.image, extensionOf(name).toLowerCase()) ? CUT_OFF : UNKNOWN;
 }
 

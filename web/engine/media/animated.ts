@@ -1,4 +1,4 @@
-/** Enough bytes for everything that a picture file tells about itself before its pixels, unless it is very long. */
+/** Nearly every picture file describes itself within this many bytes, before its pixels begin. */
 const HEAD_BYTES = 65_536;
 
 /** This bit in the head of a WebP file means that the picture is animated. */

@@ -7,7 +7,7 @@ import { UI } from "../../ui/api";
 import { ENDLESS_PICTURE, isEndlessPicture } from "../svg/check";
 import { type IncomingMedium, Media, type MediaApi, type MediaArrivals } from "./api";
 import { readable } from "./damage";
-import { inSameContainer } from "./moved";
+import { noteSameContainer } from "./moved";
 
 /** Files up to this size, in bytes, are compared completely. */
 const MAX_WHOLE_BYTES = 4_194_304;
@@ -103,7 +103,7 @@ function addFile(medium: IncomingMedium, content: BlobPart, group?: string): Med
   const name = meta.fileName || meta.name;
   const type = typeOf(medium);
   const own = new File([content], name, { type });
-  if (content instanceof Blob) inSameContainer(own, content);
+  if (content instanceof Blob) noteSameContainer(own, content);
   const url = URL.createObjectURL(own);
   const item = addItem(meta, {
     group: meta.group || group,

@@ -54,7 +54,10 @@ async function isPlayable(track: InputTrack): Promise<boolean> {
   return codec !== null && (/^(pcm|alaw|ulaw)/.test(codec) || CONTAINERS.some(plays));
 }
 
-/** Pages that aren't served over HTTPS have no decoders of their own. There, media elements decide. */
+/**
+ * Without HTTPS, browsers offer no decoders to the page. A sound then counts as decodable if media elements can play
+ * it.
+ */
 const isDecodable = (track: InputTrack): Promise<boolean> =>
   "AudioDecoder" in globalThis ? track.canDecode() : isPlayable(track);
 

@@ -9,7 +9,7 @@ const H264 = "V_MPEG4/ISO/AVC";
 const DURATION = 0x4489;
 const CLUSTER_TIME = 0xe7;
 const BLOCK = 0xa3;
-/** Marks a block with a picture that can be decoded without others. */
+/** Flag of a Matroska block that contains a picture which can be decoded without others. */
 const INDEPENDENT = 0x80;
 
 /**
@@ -28,7 +28,7 @@ const MAX_HEAD_BYTES = 12;
 
 const wholeOf = (bytes: Uint8Array): number => bytes.reduce((sum, byte) => sum * 256 + byte, 0);
 
-/** Returns how many bytes a number of variable length has. Its first byte tells that. */
+/** Matroska files store numbers with a variable length, which the first byte tells. Returns this length in bytes. */
 const lengthOf = (first = 0): number => Math.clz32(first) - 23;
 
 /** Reads the elements of a Matroska file from front to back. */
@@ -48,7 +48,7 @@ class Reader {
     return this.#piece.subarray(from - this.#from, end - this.#from);
   }
 
-  /** Returns the element at a position; null at the end of the file, or if there is something else. */
+  /** Returns the element at a position; null at the end of the file, or if no element begins there. */
   async partAt(at: number): Promise<Part | null> {
     const head = await this.bytes(at, at + MAX_HEAD_BYTES);
     const idLength = lengthOf(head[0]);
@@ -160,7 +160,8 @@ export async function withFilmIndex(file: File): Promise<File> {
   const { segment, info, tracks, first, track } = beginning;
   const { entries, last } = await findPictures(reader, beginning);
   const about = element(INFO, [await reader.contentOf(info), element(DURATION, decimal(last))]);
-  // All numbers have a fixed length, so the index is as long as it will be with the right positions.
+  // `index(0)` has wrong positions and only serves to measure the length of the index. All numbers have a fixed length,
+  // so the final index is equally long.
   const index = (moved: number) =>
     element(
       CUES,

@@ -7,7 +7,7 @@ import { usersOf } from "../../model/ref-users";
 import { UI } from "../../ui/api";
 import { releaseAddress } from "./address";
 import { Media, type MediaApi } from "./api";
-import { inSameContainer, movedFiles } from "./moved";
+import { movedFiles, noteSameContainer } from "./moved";
 
 const COMP = "comp:";
 
@@ -155,7 +155,7 @@ export const library = {
       const type = mime || Media.mimeOf(meta.fileName || asset || meta.name, meta.kind);
       const bytes = memory?.get(asset);
       const content = zip.blob(asset, type);
-      const file = inSameContainer(new File([bytes ?? content], name, { type }), content);
+      const file = noteSameContainer(new File([bytes ?? content], name, { type }), content);
       return { ...meta, file, url: URL.createObjectURL(file), size: file.size, missing: false };
     });
     replaceAll(items);
@@ -169,7 +169,7 @@ export const library = {
     const name = (file as File | undefined)?.name || item.name;
     releaseAddress(item);
     const own = new File([blob], name, { type: type || Media.mimeOf(name, item.kind) });
-    item.file = inSameContainer(own, blob);
+    item.file = noteSameContainer(own, blob);
     item.missing = false;
     if (file) movedFiles.set(file, item.file);
     item.url = URL.createObjectURL(item.file);

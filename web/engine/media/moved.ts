@@ -28,7 +28,7 @@ export const containers = new WeakMap<Blob, Container | null>();
  * Notes that `copy` is read from the same project file as `file`. Call this for each new object with the content of
  * `file`.
  */
-export function inSameContainer<T extends Blob>(copy: T, file: Blob): T {
+export function noteSameContainer<T extends Blob>(copy: T, file: Blob): T {
   const container = containers.get(file);
   if (container !== undefined) containers.set(copy, container);
   return copy;

@@ -3,7 +3,7 @@ const HEADER_BYTES = 1_048_576;
 
 const PNG = 0x89504e47;
 const JPEG = 0xffd8;
-/** Segments that tell the size of a JPEG picture. The excepted ones in this range contain tables. */
+/** Whether a segment of this type tells the size of a JPEG picture. The excluded types in this range contain tables. */
 const isSizeSegment = (type: number): boolean =>
   type >= 0xc0 && type <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(type);
 

@@ -11,8 +11,8 @@ import { completeItem, readToEnd, refuse } from "./understand";
 /** A file counts as unreadable if the program makes no progress for this many milliseconds. */
 const PROBE_TIMEOUT_MS = 15_000;
 /**
- * Files recorded by browsers don't tell how long they are, so the element reads them to their end, without any event
- * meanwhile. Slow disks deliver at least this many bytes in a millisecond.
+ * Files recorded by browsers don't tell how long they are, so the media element reads them to their end to find out. It
+ * emits no event meanwhile. Slow disks deliver at least this many bytes in a millisecond.
  */
 const MIN_BYTES_PER_MS = 5000;
 const THUMB_SIDE = 120;

@@ -37,8 +37,8 @@ function tellAll(): void {
 }
 
 /**
- * Tells the user that a file isn't imported. During an import, this waits for its end, so that a single message names
- * all such files. Of many messages, most would disappear unread.
+ * Tells the user that a file isn't imported. While an import runs, the file is only noted. At the end of the import, a
+ * single message names all such files, because most of many messages would disappear unread.
  */
 export function tellRefused(kind: Refusal["kind"], name: string, why: string): void {
   refusals.push({ kind, name, why });

@@ -55,7 +55,7 @@ export const audio = {
     // While a context is being suspended, its `state` still reads "running". So `isSuspended` is asked as well.
     const isStill = isSuspended() || actx.state !== "running";
     noteAudioUse();
-    // While there is no device, browsers never answer a request to resume, and no later one either.
+    // If a context is resumed while there is no device, browsers answer neither this request nor any later one.
     if (hasLostDevice(actx)) {
       if (gesture) void findDevice(actx);
     } else if (isStill && actx.state !== "closed") actx.resume().catch(() => {});

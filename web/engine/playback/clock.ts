@@ -8,16 +8,22 @@ import { soundLatency } from "./latency";
  */
 let lead = 0;
 /** When the clock was last read, in milliseconds of `performance.now()`. */
-let readAt = 0;
+let clockReadAt = 0;
 
-/** If the needed lead changes by less than this many seconds, playback isn't interrupted. */
+/**
+ * If the number of seconds by which sound must be played before its picture changes by less than this, playback isn't
+ * interrupted.
+ */
 const SMALL_CHANGE_SECONDS = 0.05;
 
 /** Whether sound is played before its picture now. */
 export const runsAhead = (): boolean => lead > 0 && Engine.playing;
 
-/** Returns for how many seconds the playhead still waits, until the sound that has begun with it is heard. */
-const secondsToWait = (): number => Math.max(0, Engine._wall0 - readAt) / 1000;
+/**
+ * Returns for how many more seconds the playhead waits. It starts to move when the user hears the sound that was
+ * started with it.
+ */
+const secondsToWait = (): number => Math.max(0, Engine._wall0 - clockReadAt) / 1000;
 
 /** Whether sound has begun to play, but the user doesn't hear it yet. The playhead and all pictures wait for it. */
 export const awaitsSound = (): boolean => secondsToWait() > 0;
@@ -37,29 +43,30 @@ export const clockSeconds = (): number =>
  * it is. `goesOn`: the sound isn't interrupted, so it is ahead already.
  */
 export function restartClock(t: number, goesOn = false): void {
-  readAt = performance.now();
+  clockReadAt = performance.now();
   const secondsUntilHeard = runsAhead() && !Engine.startsAtOnce ? lead : 0;
   const wait = goesOn ? secondsToWait() : secondsUntilHeard;
   App.state.time = t;
-  Engine._wall0 = readAt + wait * 1000;
+  Engine._wall0 = clockReadAt + wait * 1000;
   Engine._t0 = t;
 }
 
 /** Returns the composition time at which the playhead belongs now. */
 export function readClock(): number {
-  readAt = performance.now();
-  return Engine._t0 + (Math.max(0, readAt - Engine._wall0) / 1000) * Engine.rate;
+  clockReadAt = performance.now();
+  return Engine._t0 + (Math.max(0, clockReadAt - Engine._wall0) / 1000) * Engine.rate;
 }
 
 function neededLead(): number {
   // A recording takes picture and sound at the moment when they are played, so neither of them may be early.
   if (Engine.exporting || Engine.isRecorded?.()) return 0;
   const latency = soundLatency();
-  // If the last sound is muted during playback, the lead stays as it is. Otherwise the playhead would jump.
+  // If the last sound is muted during playback, the sound stays as far ahead of the playhead as before. Otherwise the
+  // playhead would jump.
   return latency && (lead || Engine.hasAudioLayers()) ? latency : 0;
 }
 
-/** Decides how far sound will be ahead. Call this before playback prepares the clips. */
+/** Decides how many seconds sound will be played before its picture. Call this before playback prepares the clips. */
 export function chooseLead(): void {
   lead = 0;
   lead = neededLead();

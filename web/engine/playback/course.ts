@@ -32,7 +32,7 @@ const followStates = new WeakMap<HTMLMediaElement, FollowState>();
 
 /**
  * While a clip plays, its time in the media file advances evenly with the computer's clock. If the time suddenly
- * differs from this by more than this many seconds, the playhead has jumped.
+ * deviates by more than this many seconds, the playhead has jumped.
  */
 const JUMP_SECONDS = 0.05;
 /** If an element is off by more than this many seconds after a seek, it seeks once more. */
@@ -76,8 +76,8 @@ function checkArrival(element: HTMLMediaElement, state: FollowState, target: num
   const behind = (target - element.currentTime) / pace;
   const isMissed = Math.abs(behind) >= MISSED_SECONDS;
   if (!state.isOpening) {
-    // If the element seeks again at once, that will take about as long, so the estimate is corrected completely.
-    // Otherwise a single seek counts only half.
+    // An element that has missed its place seeks again at once, which will take about as long. So the estimate is then
+    // corrected completely, and otherwise only by half.
     const correction = isMissed ? behind : behind / 2;
     state.seekDelay = util.clamp(state.seekDelay + correction, 0, MAX_SEEK_DELAY);
     latestSeekDelay = state.seekDelay;

@@ -19,8 +19,8 @@ async function hasOutput(): Promise<boolean> {
 export const hasLostDevice = (context: AudioContext): boolean => lost.has(context);
 
 /**
- * Connects the sound to the device that the system uses now. If there was none before, only a change to another output and
- * back makes the browser look for one.
+ * Connects the sound to the device that the system uses now. If there was no device before, browsers only look for one
+ * after a change to another output and back.
  */
 export async function findDevice(context: Connectable): Promise<void> {
   if (!(await hasOutput()) || context.state === "closed") return;

@@ -37,14 +37,17 @@ const copiesInProgress = new WeakSet<Blob>();
  * waveform takes long.
  */
 const LONG_SECONDS = 300;
-/** Seconds in which the sound changes from one element to the other. Both play the same, so the change can be short. */
+/**
+ * Seconds in which the sound changes between the video element and the audio element. Both play the same, so the change
+ * can be short.
+ */
 const CHANGE_SECONDS = 0.03;
 /** The audio element is heard as soon as its time is wrong by less than this many seconds. */
 const MAX_ERROR_SECONDS = 0.045;
 
 /**
- * Returns the address of the copy without gaps, or null as long as there is none. The first call starts making it for
- * this video element.
+ * Returns the address of a copy of the film's sound in which the gaps are filled, or null as long as there is none. The
+ * first call starts making the copy for this video element.
  *
  * Gaps are found when the sound is read for its waveform for the first time. That takes minutes for long films, and
  * doesn't happen to films that are only in nested compositions. The files of these films are searched for gaps here.
@@ -73,7 +76,7 @@ function copyFor(
   return null;
 }
 
-/** Makes either the video element or the audio element heard. */
+/** Lets the user hear either the audio element (if `isHeard` is true) or the video element. */
 function hear(sound: FilmSound, isHeard: boolean): void {
   sound.isHeard = isHeard;
   if (!sound.volumes) return;
@@ -133,17 +136,20 @@ export function filmSoundOf(
   return url ? openCopy(video, url) : null;
 }
 
-/** Whether the sound that is heard for this element has all its gaps, as silence. */
+/** Whether the user hears this element's sound with the gaps filled by silence. */
 export const hasFilledGaps = (element: HTMLMediaElement): boolean =>
   Boolean(sounds.get(element)?.isHeard) || isFilledCopy(element.src);
 
-/** Whether a copy in which the gaps are filled will soon be heard instead of a film. */
+/** Whether the sound of a film will soon be played from a copy in which its gaps are filled. */
 export function awaitsFilledGaps(mediaId: unknown): boolean {
   const { file } = Media.get(mediaId as string) ?? {};
   return Boolean(file && (copiesInProgress.has(file) || readyFilledCopy(file)));
 }
 
-/** Connects the sound of both elements to the clip's volume. Returns false if that isn't possible. */
+/**
+ * Connects the sound of the video element and of the audio element to the clip's volume. Returns false if that isn't
+ * possible.
+ */
 function connect(layer: Layer, sound: FilmSound): boolean {
   if (sound.volumes) return true;
   const { rt } = layer;

@@ -9,7 +9,7 @@ type Clip = readonly [Layer, ClipOccurrence];
  * When a clip was cut into pieces, the player of each piece continues for at most this many seconds after the piece's
  * end.
  */
-const MAX_SECONDS = 0.15;
+const MAX_SECONDS_AFTER_END = 0.15;
 /** Two pieces go on with the same recording if their times in its file differ by less than this many seconds. */
 const SAME_PLACE_SECONDS = 0.002;
 /** Two pieces are equally loud if their gains differ by less than this. Otherwise the change must be heard at the cut. */
@@ -18,7 +18,10 @@ const SAME_GAIN = 0.01;
 const MAX_ERROR_SECONDS = 0.05;
 /** A player is heard once it has moved by this many seconds. */
 const MOVED_SECONDS = 0.005;
-/** A piece whose gain has fallen to this value can stop without a click. */
+/**
+ * While the sound changes from one player to the next, the gain of the old player falls. Once it has reached this
+ * value, the old player can stop without a click.
+ */
 const FADED_GAIN = 0.05;
 
 /**
@@ -38,12 +41,12 @@ export function switchGain(node: GainNode | undefined, gain: number): void {
 
 const placeOf = ([layer, { context }]: Clip): number => App.mediaTimeAt(layer, context.t);
 
-/** Whether the piece has just ended, and its player still plays what follows in the file. */
+/** Whether a piece of a cut clip has just ended, and its player still plays what follows in the file. */
 function playsBeyondEnd([layer, occurrence]: Clip): boolean {
   const { element, context } = occurrence;
   if (context.active || element.paused || layer.reverse || !layer.rt.gain) return false;
   return (
-    untilEnd(layer, occurrence) > -MAX_SECONDS &&
+    untilEnd(layer, occurrence) > -MAX_SECONDS_AFTER_END &&
     Math.abs(element.currentTime - placeOf([layer, occurrence])) < MAX_ERROR_SECONDS * App.clipSpeed(layer)
   );
 }
@@ -77,7 +80,7 @@ export function sharesAtCuts(clips: ReadonlyMap<Layer, ClipOccurrence>): Readonl
   const shares = new Map<Layer, number>();
   for (const ended of clips) {
     if (!playsBeyondEnd(ended)) continue;
-    // A recording may play several times at once. Each of its players hands over to another one.
+    // Several clips may play the same recording at once. Each clip that ends passes its sound on to another clip.
     const free = [...clips].filter(([layer]) => !shares.has(layer));
     const next = free.find(goesOnIn(ended));
     if (!next) continue;

@@ -10,7 +10,10 @@ const NOTICEABLE_SECONDS = 0.1;
  * could switch on and off all the time.
  */
 const UNNOTICED_SECONDS = 0.07;
-/** Browsers report the same delay with differences of up to this many seconds. */
+/**
+ * Browsers measure the delay of the sound output again and again. Without a real change, the results differ by up to
+ * this many seconds.
+ */
 const REPORT_NOISE_SECONDS = 0.08;
 /** Weight of the newest report in the mean of all reports. */
 const NEWEST_SHARE = 0.05;

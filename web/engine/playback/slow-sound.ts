@@ -19,15 +19,18 @@ const delayAt = (speed: number): number =>
 
 /**
  * Slow sound is heard late, so the last moments of a slow clip are still heard after its end. Returns for how many
- * seconds this lasts until the sound of the next clip arrives.
+ * seconds they are heard before the sound of a following clip begins.
  */
 export const secondsHeardAfterEnd = (speed: number): number =>
   Math.max(0, delayAt(speed) - startDelay(speed));
 
-/** Whether some of a clip's sound is still on its way when its element has stopped. */
+/** Whether a clip's sound is delayed, so that some of it is still heard after its element has stopped. */
 export const isDelayed = ({ rt }: Layer): boolean => Boolean(rt.gain && delays.get(rt.gain)?.delayTime.value);
 
-/** Returns the node to which the sound of a clip must be connected, so that it reaches the clip's volume in time. */
+/**
+ * Returns the node to which the sound of a clip must be connected: the clip's volume, or the delay in front of it if
+ * the clip has been played in slow motion.
+ */
 export const entranceOf = (gain: GainNode): AudioNode => delays.get(gain) ?? gain;
 
 /** Delays the sound of a clip in slow motion, so that it is heard together with its picture. */

@@ -8,13 +8,16 @@ const PLAYING_FRAMES = 3;
 
 interface Progress {
   /** When the element was first seen playing after its last start or seek. */
-  from: number;
-  /** In how many frames it has moved since then. */
-  moved: number;
-  /** Where it is in its file, since when, and in how many frames it has stood still there. */
+  playingSince: number;
+  /** Number of frames since `playingSince` in which the element has moved. */
+  movedFrames: number;
+  /**
+   * `time`: where the element is in its file. `reachedAt`: when it got there. `stillFrames`: number of frames in which
+   * it has stood still there.
+   */
   time: number;
-  since: number;
-  stood: number;
+  reachedAt: number;
+  stillFrames: number;
 }
 
 const progress = new WeakMap<HTMLMediaElement, Progress>();
@@ -22,8 +25,8 @@ const progress = new WeakMap<HTMLMediaElement, Progress>();
 /**
  * Whether a slowly playing element stands still although it could go on. Call this with each frame.
  *
- * If the sound of a film begins later than its pictures, browsers that play it in slow motion stop there for up to two
- * seconds. A seek ends this.
+ * If the sound of a film begins later than its pictures, browsers that play the film in slow motion stop for up to two
+ * seconds where the sound begins. A seek ends this.
  */
 export function isStuck(element: HTMLMediaElement): boolean {
   const last = progress.get(element);
@@ -33,14 +36,16 @@ export function isStuck(element: HTMLMediaElement): boolean {
   }
   const { currentTime: time } = element;
   const now = performance.now();
-  if (!last || lastSeekAt(element) >= last.from) {
-    progress.set(element, { from: now, moved: 0, time, since: now, stood: 0 });
+  if (!last || lastSeekAt(element) >= last.playingSince) {
+    progress.set(element, { playingSince: now, movedFrames: 0, time, reachedAt: now, stillFrames: 0 });
     return false;
   }
   if (last.time !== time) {
-    Object.assign(last, { moved: last.moved + 1, time, since: now, stood: 0 });
+    Object.assign(last, { movedFrames: last.movedFrames + 1, time, reachedAt: now, stillFrames: 0 });
     return false;
   }
-  last.stood++;
-  return last.moved >= PLAYING_FRAMES && last.stood >= STUCK_FRAMES && now - last.since > STUCK_MS;
+  last.stillFrames++;
+  return (
+    last.movedFrames >= PLAYING_FRAMES && last.stillFrames >= STUCK_FRAMES && now - last.reachedAt > STUCK_MS
+  );
 }

@@ -98,10 +98,10 @@ const secondsToClip = ({ start, dur }: Layer, t: number): number => Math.max(sta
  */
 function preloadStart(layer: Layer, occurrence: ClipOccurrence, ahead: number): boolean {
   const { element } = occurrence;
-  const { wait, first } = nextStart(layer, occurrence);
-  if (wait <= 0 || wait > ahead * Engine.rate || first >= layer.start + layer.dur) return true;
+  const { wait, startsAt } = nextStart(layer, occurrence);
+  if (wait <= 0 || wait > ahead * Engine.rate || startsAt >= layer.start + layer.dur) return true;
   loadNow(element);
-  const target = App.mediaTimeAt(layer, first);
+  const target = App.mediaTimeAt(layer, startsAt);
   if (layer.reverse && layer.rt.revReady?.()) {
     VideoReverse.frame(layer, target);
     return true;
@@ -205,7 +205,8 @@ function playClip(layer: Layer, occurrence: ClipOccurrence, target: number, must
     pauseElement(element);
     return;
   }
-  // Browsers can't show the beginning of some films. There, the element waits at the earliest time that it can show.
+  // Browsers can't show the beginning of some films. In such a film, the element waits at the earliest time that it can
+  // show.
   if (reachableTime(element, target) !== target) {
     pauseElement(element);
     showPaused(element, target);
@@ -241,21 +242,21 @@ function playWithSound(layer: Layer, occurrence: ClipOccurrence, target: number,
 }
 
 /**
- * Starts a clip in slow motion shortly before its time, so that it is at its place from its first moment on. Returns
- * whether it plays.
+ * Slow sound begins with a delay. So this function starts a clip in slow motion shortly before its time. Returns
+ * whether the clip plays.
  */
-function playsEarly(layer: Layer, occurrence: ClipOccurrence): boolean {
+function startEarly(layer: Layer, occurrence: ClipOccurrence): boolean {
   const { element, context } = occurrence;
   const ahead = startDelay(Engine.rate * App.clipSpeed(layer)) * Engine.rate;
   // Films without sound start at once, because there is nothing to stretch.
   if (!ahead || layer.reverse || !hasSound(layer)) return false;
-  const { wait, first } = nextStart(layer, occurrence);
-  if (wait <= 0 || wait > ahead || first >= layer.start + layer.dur) return false;
-  const isAtStart = Math.abs(App.mediaTimeAt(layer, first) - element.currentTime) < START_TOLERANCE;
+  const { wait, startsAt } = nextStart(layer, occurrence);
+  if (wait <= 0 || wait > ahead || startsAt >= layer.start + layer.dur) return false;
+  const isAtStart = Math.abs(App.mediaTimeAt(layer, startsAt) - element.currentTime) < START_TOLERANCE;
   if (!(isAtStart && isLoaded(element))) return false;
   setClipGain(layer, element, heardGain(layer, context));
   if (element.paused)
-    playWithSound(layer, occurrence, Math.max(0, App.mediaTimeAt(layer, first - wait)), false);
+    playWithSound(layer, occurrence, Math.max(0, App.mediaTimeAt(layer, startsAt - wait)), false);
   return !element.paused;
 }
 
@@ -280,7 +281,10 @@ function gapStateOf(layer: Layer, element: HTMLMediaElement, target: number): Ga
   return followGaps(element, mediaId, target, awaitsFilledGaps(mediaId));
 }
 
-/** `share`: the share of its gain that the clip has while it hands over to the next piece of its recording. */
+/**
+ * Makes the media element of a clip follow the playhead. `share`: if the sound is just changing from one piece of a cut
+ * clip to the next one, the fraction of its gain with which this piece is heard.
+ */
 function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, share?: number): void {
   const { element, context } = occurrence;
   // Nobody sees or hears the clip, so its closed file isn't opened.
@@ -300,7 +304,7 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, sh
   else if (previewInstead(layer, element, target)) return;
   if (context.active) loadNow(element);
   if (!context.active) {
-    if (playing && (share !== undefined || playsEarly(layer, occurrence))) return;
+    if (playing && (share !== undefined || startEarly(layer, occurrence))) return;
     pauseElement(element);
     expectUse(element, secondsToClip(layer, context.t));
     if (playing)

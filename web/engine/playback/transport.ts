@@ -132,7 +132,7 @@ let movedAt = Number.NEGATIVE_INFINITY;
 let lastDrag = 0;
 let slowDownTimer: ReturnType<typeof setTimeout> | undefined;
 
-/** Whether the last frame was drawn fast and lacks details that it must have at rest. */
+/** Whether the last frame was drawn fast and lacks details. They are added as soon as nothing moves any more. */
 let lacksDetail = false;
 /** Number of the drag during which the last whole frame was drawn; 0 if there was none. */
 let lastDrawnDrag = 0;
@@ -269,7 +269,7 @@ export const transport = {
       Engine._scale = scale;
       Engine.syncSize();
     }
-    // Also count frames without layers, or the pictures of the last frame before them would stay in memory.
+    // Frames without layers count too. Otherwise, the pictures of the last frame before them would stay in memory.
     beginFrame();
     const change = Engine._dirty;
     Engine._dirty = false;

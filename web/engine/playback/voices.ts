@@ -12,10 +12,13 @@ interface Voice {
   timer?: ReturnType<typeof setTimeout>;
 }
 
-/** The second players of films, by the runtime data of the films' layers. */
+/**
+ * Players that only play the sound of a film, in addition to the film's own player. The key is the runtime data of the
+ * film's layer.
+ */
 const voices = new Map<LayerRuntime, Voice>();
 
-/** A second player that wasn't needed for this many milliseconds is freed. */
+/** A sound player that wasn't needed for this many milliseconds is freed. */
 const IDLE_MS = 5000;
 
 function free(film: LayerRuntime): void {
@@ -36,7 +39,7 @@ function newVoice(film: LayerRuntime, url: string): Voice {
   return voice;
 }
 
-/** Returns a sound layer that is heard instead of a film, or null if the film's file is missing. */
+/** Returns a copy of a film's layer that only plays the film's sound; null if the film's file is missing. */
 export function voiceOf(film: Layer): Layer | null {
   const url = Media.get(film.data.mediaId)?.url;
   if (!url) return null;
@@ -49,7 +52,9 @@ export function voiceOf(film: Layer): Layer | null {
 
 export const isVoice = ({ rt }: Layer): boolean => [...voices.values()].some((voice) => voice.rt === rt);
 
-/** Stops the second players of all films, except those that belong to the layers `used`. */
+/**
+ * Some films have a second player, which only plays the sound. Pauses these players, except those of the layers `used`.
+ */
 export function restVoices(used: Iterable<Layer> = []): void {
   if (!voices.size) return;
   const needed = new Set(Array.from(used, ({ rt }) => rt));

@@ -69,18 +69,18 @@ export function untilEnd(layer: Layer, { context, above }: Occurrence): number {
 }
 
 /**
- * Returns when a clip starts next. `wait`: seconds until the start. `first`: time of the start in the clip's own
+ * Returns when a clip starts next. `wait`: seconds until the start. `startsAt`: time of the start in the clip's own
  * composition.
  */
-export function nextStart(layer: Layer, occurrence: Occurrence): { wait: number; first: number } {
+export function nextStart(layer: Layer, occurrence: Occurrence): { wait: number; startsAt: number } {
   const wait = untilStart(layer, occurrence);
   const { t } = occurrence.context;
-  if (wait > 0 || !Engine.loop) return { wait, first: t + wait };
+  if (wait > 0 || !Engine.loop) return { wait, startsAt: t + wait };
   // The clip has already started, so `wait` is negative, and `time + wait` is the clip's start time. With looped
   // playback, the clip starts again when playback has reached the end and continues at time 0.
   const time = App.state.time + (occurrence.ahead ?? 0);
   const secondsAfterRestart = Math.max(0, wait + time);
-  return { wait: Engine.maxTime() - time + secondsAfterRestart, first: t - time + secondsAfterRestart };
+  return { wait: Engine.maxTime() - time + secondsAfterRestart, startsAt: t - time + secondsAfterRestart };
 }
 
 /** Whether the clip will start sooner in the first of two occurrences than in the second. */
@@ -131,8 +131,8 @@ export function findOccurrences(
 }
 
 /**
- * If a clip starts in another place within this many seconds, while it still plays, it gets a second media element
- * beforehand.
+ * A clip can be shown several times, for example if its composition is nested twice. If it starts once more within this
+ * many seconds, while it still plays, it gets a second media element beforehand.
  */
 const PREPARED_SECONDS = 5;
 
@@ -156,7 +156,10 @@ const OPENED_SECONDS = 5;
  */
 const KEPT_AFTER_END_SECONDS = 1;
 
-/** Whether a film is heard now, soon or a moment ago. */
+/**
+ * Whether a film needs a second player for its sound, because it is heard now, will be heard soon, or was heard a
+ * moment ago.
+ */
 function needsVoice(film: Layer, { playing, next }: Occurrences): boolean {
   if (playing.length || !next) return playing.length > 0;
   const { wait } = nextStart(film, next);
@@ -164,7 +167,10 @@ function needsVoice(film: Layer, { playing, next }: Occurrences): boolean {
   return (wait > 0 && wait < OPENED_SECONDS) || (left <= 0 && left > -KEPT_AFTER_END_SECONDS);
 }
 
-/** Returns by how many seconds of the composition the sound that must play now is away from the playhead. */
+/**
+ * Returns the difference, in seconds of the composition, between the playhead and the moment whose sound must be played
+ * now.
+ */
 function earlyShift(): number {
   const { time } = App.state;
   const end = Engine.maxTime();

@@ -23,12 +23,12 @@ interface ClipRequest {
   url: string;
   time: number;
   /** When the clip first needed a preview picture (`performance.now()`). */
-  since: number;
+  neededSince: number;
   /** When the clip last requested a preview picture (`performance.now()`). */
-  at: number;
+  requestedAt: number;
 }
 const requests = new Map<object, ClipRequest>();
-let count = 0;
+let lastClipNumber = 0;
 
 /** Milliseconds without a request after which the worker is closed. */
 const IDLE_TIMEOUT_MS = 5000;
@@ -164,19 +164,20 @@ export function previewAt(url: string, time: number): ImageBitmap | null {
 export function requestPreview(element: object, url: string, time: number): void {
   const earlierRequest = requests.get(element);
   if (earlierRequest?.url === url && earlierRequest.time === time) return;
-  const at = performance.now();
+  const requestedAt = performance.now();
   const request = {
-    number: earlierRequest?.number ?? ++count,
+    number: earlierRequest?.number ?? ++lastClipNumber,
     url,
     time,
-    since: earlierRequest?.since ?? at,
-    at,
+    neededSince: earlierRequest?.neededSince ?? requestedAt,
+    requestedAt,
   };
   requests.set(element, request);
   const isFast =
     playheadMotion.isFast &&
     (!earlierRequest ||
-      Math.abs(time - earlierRequest.time) > (MAX_DECODED_SPEED * (at - earlierRequest.at)) / 1000);
+      Math.abs(time - earlierRequest.time) >
+        (MAX_DECODED_SPEED * (requestedAt - earlierRequest.requestedAt)) / 1000);
   ask(request, isFast).catch(() => refuse(url));
 }
 
@@ -196,8 +197,8 @@ export const hasPreviewRequests = (): boolean => requests.size > 0;
 export function awaitsFirstPicture(): boolean {
   const now = performance.now();
   return [...requests.values()].some(
-    ({ url, time, since }) =>
-      now - since < FIRST_PICTURE_TIMEOUT_MS && canPreview(url) && !previewAt(url, time),
+    ({ url, time, neededSince }) =>
+      now - neededSince < FIRST_PICTURE_TIMEOUT_MS && canPreview(url) && !previewAt(url, time),
   );
 }
 

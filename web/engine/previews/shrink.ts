@@ -10,7 +10,7 @@ const MAX_SIDE = 960;
 
 /**
  * Weights of red and blue in the brightness, by the name of the frame's colour matrix. Frames without a matrix are HD:
- * the decoder of any other film without colour data was told the colours.
+ * for SD films without colour data, the decoder is told the colours beforehand, and its frames name them.
  */
 const LUMA_WEIGHTS: Record<string, [red: number, blue: number]> = {
   bt709: [0.2126, 0.0722],
@@ -19,8 +19,8 @@ const LUMA_WEIGHTS: Record<string, [red: number, blue: number]> = {
 const DEFAULT_LUMA_WEIGHTS: [number, number] = [0.299, 0.114];
 
 /**
- * Without a graphics card, browsers convert the colours of media elements with whole numbers that allow no larger
- * factor for blue. Previews must look the same.
+ * Without a graphics card, browsers multiply the blue part of a colour by at most this factor when they convert
+ * pictures of media elements. Previews must look the same.
  */
 const MAX_BLUE_WITHOUT_CARD = 2;
 

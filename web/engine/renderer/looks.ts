@@ -12,11 +12,11 @@ import { Draw, hasEffects } from "./stages";
 type Ctx = CanvasRenderingContext2D;
 
 /**
- * A composition whose layers can be drawn one by one. `hasPass`: whether a feature replaces the normal drawing of the
- * layer by its own.
+ * A composition whose layers can be drawn one by one. `hasCustomDrawing`: whether a feature draws the layer in its own
+ * way.
  */
 export interface LayerSource extends CompPlan {
-  hasPass(layer: Layer): boolean;
+  hasCustomDrawing(layer: Layer): boolean;
   drawOne(ctx: Ctx, layer: Layer): void;
 }
 
@@ -70,7 +70,7 @@ function contentOf(layer: Layer, t: number): object | null {
  */
 function valuesOfLook(plan: LayerSource, layer: Layer, matteDepth = 0): unknown[] | null {
   const { t, comp, layers } = plan;
-  if (plan.hasPass(layer) || Renderer.isHooked(layer)) return null;
+  if (plan.hasCustomDrawing(layer) || Renderer.isHooked(layer)) return null;
   const version = contentOf(layer, t);
   const looks = version && Renderer.looksOf(layer, t, Number.NEGATIVE_INFINITY);
   if (!looks) return null;

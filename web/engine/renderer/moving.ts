@@ -120,7 +120,7 @@ class MovedFrame {
   #drawMoving(layer: Layer): void {
     const { ctx, plan } = this;
     const { width, height } = ctx.canvas;
-    if (!isDragging() || hasCard() || plan.hasPass(layer)) {
+    if (!isDragging() || hasCard() || plan.hasCustomDrawing(layer)) {
       plan.drawOne(ctx, layer);
       return;
     }
@@ -209,8 +209,8 @@ class MovedFrame {
   }
 
   /**
-   * Draws a layer that was only shifted since the last frame, by shifting its cached picture by whole pixels. Parts
-   * of pixels would take ten times longer. Returns false if the layer must be drawn normally.
+   * Draws a layer that was only shifted since the last frame, by shifting its cached picture by whole pixels. Shifting
+   * it by fractions of pixels would take ten times longer. Returns false if the layer must be drawn normally.
    *
    * `shape` describes the layer's look without its position. `effort` tells how long drawing the layer takes.
    */

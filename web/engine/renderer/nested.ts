@@ -102,7 +102,8 @@ const MAX_CANVAS_SQUARES = 3;
  *
  * A whole number is best: pixels of the composition then begin and end at pixels of the picture. Otherwise, a dark line
  * appears between two shapes that touch. Without a graphics card, whole numbers often take too long, so halves and
- * quarters are used too. They are right at least for every fourth pixel, and so for the middle of the frame.
+ * quarters are used too. With these, at least every fourth pixel of the composition begins at a pixel of the picture,
+ * and so does the middle of the frame.
  */
 function scaleOfPicture(ctx: Ctx, visible: Box): number {
   const { a, b, c, d } = ctx.getTransform();

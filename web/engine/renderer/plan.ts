@@ -26,7 +26,7 @@ export class Plan implements LayerSource {
     this.#passes.set(layer, inner ? (ctx, draw) => pass(ctx, (to) => inner(to, draw)) : pass);
   }
 
-  hasPass = (layer: Layer): boolean => this.#passes.has(layer);
+  hasCustomDrawing = (layer: Layer): boolean => this.#passes.has(layer);
 
   draw(ctx: Ctx): void {
     const { layers, t } = this;

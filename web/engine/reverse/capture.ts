@@ -47,7 +47,7 @@ async function capture(
       }
       if (!cache.w) fixSize(cache, picture);
       const encoder = encoders[i % ENCODER_COUNT]!;
-      await encoder.free;
+      await encoder.lastDone;
       encoder.encode({ picture, w: cache.w, h: cache.h, type }, (data) => {
         store(cache, frame, data);
         onProgress?.(++done / frames.length);
@@ -55,8 +55,8 @@ async function capture(
     }
     return true;
   } finally {
-    await Promise.all(encoders.map((lane) => lane.free));
-    for (const lane of encoders) lane.close();
+    await Promise.all(encoders.map((encoder) => encoder.lastDone));
+    for (const encoder of encoders) encoder.close();
   }
 }
 

@@ -16,7 +16,7 @@ import {
 /** Microseconds that the parts of a picture take on a fast computer: copying a shape, drawing it, and so on. */
 const TIME = { copy: 12, draw: 6, mask: 2400, clip: 190 };
 /** A pattern is drawn once and then repeated, so its shapes take less time by this factor. */
-const PATTERN_GAIN = 100;
+const PATTERN_SPEEDUP = 100;
 /** Pictures that take more microseconds than this are refused if nested elements are the reason. */
 const MAX_TIME = 20_000_000;
 /**
@@ -64,7 +64,7 @@ function add(sum: Total, { shapes, corners, time, patterns }: Total): void {
 class Group {
   readonly own = nothing();
   readonly inside: Group[] = [];
-  /** Ids of the elements that this one shows as a copy. */
+  /** Ids of other elements of which this element shows a copy. */
   readonly copied: string[] = [];
   /** Ids of patterns, markers, masks and so on that this element uses. */
   readonly used: string[] = [];
@@ -169,7 +169,7 @@ class Picture {
   private loading = 0;
   /** Number of elements in the file. */
   private elements = 0;
-  /** Microseconds for the embedded pictures if everything in them was shown only once. */
+  /** Microseconds for drawing the embedded pictures if each of their elements was shown only once. */
   private embeddedOnce = 0;
   private readonly allUsed = new Set<string>();
 
@@ -248,7 +248,10 @@ class Picture {
     return { drawing, all: drawing + shapes * TIME.copy + this.loading, once };
   }
 
-  /** Sums up what a group shows. A group that shows itself is left out there, as browsers do. */
+  /**
+   * Sums up what a group shows. If a group contains a copy of itself, the copy isn't counted, because browsers don't
+   * draw it.
+   */
   private total(group: Group): Total {
     if (group.total) return group.total;
     group.total = nothing();
@@ -275,7 +278,7 @@ class Picture {
    */
   private addUse(sum: Total, target: Group, { shapes, corners }: Pick<Total, "shapes" | "corners">): void {
     const { time, patterns } = this.total(target);
-    if (target.role === "pattern") sum.patterns += shapes * (patterns + time / PATTERN_GAIN);
+    if (target.role === "pattern") sum.patterns += shapes * (patterns + time / PATTERN_SPEEDUP);
     if (target.role === "marker") {
       sum.time += corners * time;
       sum.patterns += corners * patterns;

@@ -71,7 +71,7 @@ const NAMED: Record<string, string> = { amp: "&", lt: "<", gt: ">", quot: '"', a
 
 const character = (code: number): string => (code <= 0x10ffff ? String.fromCodePoint(code) : "");
 
-/** Replaces the XML references in an attribute. `entities`: those that the file defines. */
+/** Replaces the XML references in an attribute. `entities`: the references that the file itself defines. */
 export function withoutReferences(value: string, entities: ReadonlyMap<string, string>): string {
   if (!value.includes("&")) return value;
   return value.replace(/&(?:#x([0-9a-f]+)|#(\d+)|([^;&\s]+));/gi, (whole, hex, decimal, name) => {
@@ -88,7 +88,7 @@ export const withoutEscapes = (css: string): string =>
       )
     : css;
 
-/** Removes all parts that lie between two marks. */
+/** Removes the marks `open` and `close` and all text between them. */
 function withoutParts(text: string, [open, close]: readonly [string, string]): string {
   const kept: string[] = [];
   for (let at = 0; ; ) {
@@ -119,7 +119,10 @@ export function stylesIn(text: string): string {
   }
 }
 
-/** Decodes a file. Nearly all SVG files are UTF-8 or similar; others begin with a mark or with a zero byte. */
+/**
+ * Returns the text of an SVG file. Nearly all such files are UTF-8 or similar. UTF-16 files begin with a byte order
+ * mark, or their first letter contains a zero byte.
+ */
 export function textOfBytes(bytes: Uint8Array): string {
   const [a, b] = bytes;
   const isLittle = (a === 0xff && b === 0xfe) || (a === 0x3c && b === 0);

@@ -1,14 +1,14 @@
 import { byteTable } from "./crc";
 
-/** A byte that may have changed. `change` is combined with it by "exclusive or" to get the original. */
+/** A byte of a content that may be wrong. To get the original byte, combine it with `change` by "exclusive or". */
 interface Change {
   at: number;
   change: number;
 }
 
 /**
- * Finds the bytes of a content of which a change explains its wrong checksum. `difference`: the wrong and the right
- * checksum, combined by "exclusive or".
+ * Finds the damaged bytes that explain the wrong checksum of a content. `difference`: the wrong and the right checksum,
+ * combined by "exclusive or".
  *
  * A changed byte leaves a trace in the checksum that only depends on the change and on the number of bytes that follow.
  * So the search goes back byte by byte until a change at this place would leave exactly this trace.
@@ -30,9 +30,9 @@ function findChanges(length: number, difference: number): Change[] {
 const isSingleBit = ({ change }: Change): boolean => (change & (change - 1)) === 0;
 
 /**
- * Repairs a content in which a single byte has changed, as worn memory chips and cables do it. In long contents several
- * bytes may explain the wrong checksum; then `isValid` decides, and a single changed bit is most likely. Returns false
- * if the content can't be repaired.
+ * Repairs a content in which a single byte has changed, for example because of a worn memory chip or cable. In long
+ * contents several bytes may explain the wrong checksum; then `isValid` decides, and a single changed bit is most
+ * likely. Returns false if the content can't be repaired.
  */
 export function repairByte(
   bytes: Uint8Array<ArrayBuffer>,

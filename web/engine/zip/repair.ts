@@ -64,8 +64,9 @@ async function isWhole(source: Blob, { method, crc, offset, size }: ZipEntryReco
 }
 
 /**
- * Chooses the description that fits the content. Contents are only read if there are several descriptions, since they
- * may be long. Damaged content is better than none.
+ * An archive describes each entry twice, and one description may be damaged. Returns the one that fits the content.
+ * Contents are only read if the descriptions differ, since contents may be long. If none fits, the first description is
+ * returned: damaged content is better than none.
  */
 async function bestOf(source: Blob, descriptions: readonly ZipEntryRecord[]): Promise<ZipEntryRecord> {
   const [first, ...others] = descriptions;

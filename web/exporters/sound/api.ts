@@ -38,7 +38,7 @@ export interface MixNotes {
 export interface SoundPieces {
   /** Samples per second. */
   readonly rate: number;
-  /** Length of the whole sound in samples. */
+  /** Returns all pieces from front to back, again with each call. */
   readonly length: number;
   /** Returns the pieces from front to back. Each call starts anew. */
   pieces(): AsyncIterable<Stereo>;
@@ -92,8 +92,8 @@ export interface SoundStepApi {
 
 export interface MovPcmApi {
   /**
-   * Returns the film as a QuickTime file with uncompressed sound. With `replace`, its own sound tracks are removed.
-   * Without a sound, none is added.
+   * Returns the film as a QuickTime file with uncompressed sound. With `replace`, the sound tracks that the film
+   * already has are removed. If `sound` is null, no sound is added.
    */
   build(film: Blob, sound: SoundPieces | null, options?: { replace?: boolean }): Promise<Blob>;
 }

@@ -12,7 +12,7 @@ const MAX_CONFIG_BYTES = 16;
 /** Tag that marks the decoder configuration inside MPEG-4 descriptors. */
 const CONFIG_TAG = 5;
 
-function valid(config: Uint8Array): boolean {
+function isValid(config: Uint8Array): boolean {
   if (config.length < 2) return false;
   const frequency = ((config[0] & 7) << 1) | (config[1] >> 7);
   const channels = (config[1] >> 3) & 15;
@@ -41,7 +41,7 @@ function configAt(data: Uint8Array, at: number): Bytes | null {
     if (!(byte & 0x80)) break;
   }
   const config = data.slice(next, next + length);
-  return length >= 2 && length <= MAX_CONFIG_BYTES && config.length === length && valid(config)
+  return length >= 2 && length <= MAX_CONFIG_BYTES && config.length === length && isValid(config)
     ? config
     : null;
 }
@@ -53,7 +53,7 @@ export const aacConfig = {
    */
   normalizeAsc(description, rate, channels) {
     if (!description?.length) return make(rate, channels);
-    if (description.length <= MAX_CONFIG_BYTES && valid(description)) return description.slice();
+    if (description.length <= MAX_CONFIG_BYTES && isValid(description)) return description.slice();
     for (let i = 0; i < description.length - 2; i++) {
       const config = description[i] === CONFIG_TAG && configAt(description, i + 1);
       if (config) return config;

@@ -2,7 +2,7 @@ import { reasonOf } from "../../core/reasons";
 import { VideoDecodeSource } from "../../engine/decode/api";
 import { FrameStep } from "../../engine/frame-step/api";
 import { type AudioFinish, VideoExportWC } from "../video/api";
-import { appleBrowser } from "../video/config";
+import { isAppleBrowser } from "../video/config";
 import type { SoundCodec } from "../video/sound-codecs";
 import type { FilmMix } from "./api";
 import { peakOf } from "./levels";
@@ -57,7 +57,9 @@ async function readStart(film: Blob, rate: number, maxSec: number): Promise<Audi
 }
 
 const unreadable = (codec: SoundCodec, verify: string): Verdict =>
-  appleBrowser() ? { verify, fault: `không đọc lại được tiếng ${codec.toUpperCase()} vừa xuất` } : { verify };
+  isAppleBrowser()
+    ? { verify, fault: `không đọc lại được tiếng ${codec.toUpperCase()} vừa xuất` }
+    : { verify };
 
 function compare(found: AudioBuffer, expected: number, codec: SoundCodec, verify: string): Verdict {
   const outPeak = peakOf(Array.from({ length: found.numberOfChannels }, (_, i) => found.getChannelData(i)));

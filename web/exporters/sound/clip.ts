@@ -25,7 +25,7 @@ export class ClipSound {
   readonly #hasSteadyGain: boolean;
   /** Changes the speed of the sound. Null until it is needed. */
   #stretcher: Stretcher | null = null;
-  /** If a cut separates this sound from an earlier one that it continues exactly: the earlier one. */
+  /** If a clip was cut and this is the sound of a later piece: the sound of the piece before it. */
   #soundBeforeCut: ClipSound | undefined;
 
   constructor(
@@ -110,7 +110,10 @@ export class ClipSound {
     return this.#stretcher.next(length, breather());
   }
 
-  /** Adds samples to the film at their volume. `from` is the film position of the first one. */
+  /**
+   * Adds this sound to the samples of the film, with its volume. `from`: position of the first of these samples in the
+   * film.
+   */
   #mixInto(film: Float32Array, sound: Float32Array, from: number): void {
     if (this.#hasSteadyGain) {
       const gain = this.#gainAt(0);

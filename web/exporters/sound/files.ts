@@ -19,7 +19,7 @@ export function labelOf(layer: Layer): string {
   return `"${layer.name}"${file && file !== layer.name ? ` (tệp ${file})` : ""}`;
 }
 
-const failed = (error: unknown, how: "timeout" | "aborted"): boolean =>
+const isLimitError = (error: unknown, how: "timeout" | "aborted"): boolean =>
   (error as LimitError | null)?.[how] === true;
 
 /** Removes the least recently used entries, so that at most `count` remain. */
@@ -105,9 +105,9 @@ export class SoundFiles {
         return file && (await this.#guard(file.block(i)));
       } catch (error) {
         // When the export ends, its files are closed and reading them fails. The whole file must not be decoded then.
-        if (failed(error, "aborted") || this.ended.aborted) throw error;
+        if (isLimitError(error, "aborted") || this.ended.aborted) throw error;
         console.warn(`[Trộn tiếng] ${item.name}:`, error);
-        late ||= failed(error, "timeout");
+        late ||= isLimitError(error, "timeout");
         this.#open.get(item.id)?.close();
         this.#open.delete(item.id);
         if (this.#onlyWhole.has(item.id)) this.#fail(layer, item, late);

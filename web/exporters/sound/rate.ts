@@ -4,7 +4,7 @@ const HEADER_BYTES = 44;
 const FLOAT_BYTES = 4;
 const FLOAT_FORMAT = 3;
 
-/** Returns a WAV file with the samples as they are. */
+/** Returns a WAV file with the unconverted samples. */
 function wavOf(channels: readonly Float32Array[], rate: number): ArrayBuffer {
   const count = channels.length;
   const frameBytes = count * FLOAT_BYTES;

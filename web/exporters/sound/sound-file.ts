@@ -16,8 +16,8 @@ export const BLOCK_SECONDS = 4;
  * is a whole number of samples.
  */
 const MARGIN_SECONDS = 0.04;
-/** Maximum number of places at which a file is read at the same time, for clips that play simultaneously. */
-const MAX_READINGS = 4;
+/** Maximum number of readers for one file. Clips that play simultaneously may need different places of the file. */
+const MAX_BLOCK_READERS = 4;
 
 function toStereo(channels: SoundPart["channels"]): Stereo {
   const [left, right = left] = forTwoLoudspeakers(channels);
@@ -25,7 +25,7 @@ function toStereo(channels: SoundPart["channels"]): Stereo {
 }
 
 /** Reads the blocks of a sound one after the other. */
-class Reading {
+class BlockReader {
   readonly #parts: AsyncGenerator<SoundPart, void>;
   /** Decoded parts that the next block needs. */
   #kept: SoundPart[] = [];
@@ -90,7 +90,7 @@ export interface SoundFile {
 }
 
 class SoundTrackFile implements SoundFile {
-  readonly #readings: Reading[] = [];
+  readonly #blockReaders: BlockReader[] = [];
 
   constructor(
     private readonly reader: SoundReader,
@@ -98,7 +98,7 @@ class SoundTrackFile implements SoundFile {
   ) {}
 
   async block(i: number): Promise<Stereo | null> {
-    const block = await this.#readingAt(i).next();
+    const block = await this.#blockReaderAt(i).next();
     if (!block) return null;
     const { rate } = this;
     const sound = block.rate === rate ? block.sound : await convertRate(block.sound, block.rate, rate);
@@ -107,17 +107,17 @@ class SoundTrackFile implements SoundFile {
     return [cut(sound[0]), cut(sound[1])];
   }
 
-  /** Returns a reading whose next block is `i`. Continues an earlier one if possible, because starting takes time. */
-  #readingAt(i: number): Reading {
-    const known = this.#readings.findIndex(({ block }) => block === i);
-    const reading = known < 0 ? new Reading(this.reader, i) : this.#readings.splice(known, 1)[0];
-    this.#readings.push(reading);
-    if (this.#readings.length > MAX_READINGS) this.#readings.shift()!.close();
-    return reading;
+  /** Returns a reader whose next block is `i`. Continues an earlier one if possible, because starting takes time. */
+  #blockReaderAt(i: number): BlockReader {
+    const known = this.#blockReaders.findIndex(({ block }) => block === i);
+    const blockReader = known < 0 ? new BlockReader(this.reader, i) : this.#blockReaders.splice(known, 1)[0];
+    this.#blockReaders.push(blockReader);
+    if (this.#blockReaders.length > MAX_BLOCK_READERS) this.#blockReaders.shift()!.close();
+    return blockReader;
   }
 
   close(): void {
-    for (const reading of this.#readings.splice(0)) reading.close();
+    for (const blockReader of this.#blockReaders.splice(0)) blockReader.close();
     this.reader.close();
   }
 }

@@ -19,7 +19,10 @@ const MAX_LEAD_SECONDS = 30;
 /** Number of pieces that are mixed in advance, so that the encoder needn't wait while a media file is opened. */
 const PIECES_IN_ADVANCE = 4;
 
-/** Returns the pieces of the mix. The next ones are always being mixed meanwhile. */
+/**
+ * Returns the pieces of the mix one after another. While the caller uses a piece, the next ones are already being
+ * mixed.
+ */
 async function* mixedInAdvance(mix: FilmMix): AsyncGenerator<Stereo, void> {
   const pieces = mix.pieces()[Symbol.asyncIterator]();
   const next = () => {

@@ -22,7 +22,7 @@ type Heard = Pick<AudioSource, "a" | "b" | "chain">;
 
 const itemOf = (layer: Layer) => Media.get(layer.data.mediaId);
 
-function audible(layer: Layer): boolean {
+function isAudible(layer: Layer): boolean {
   if (!isHeard(layer) || !layer.data.mediaId || layer.reverse) return false;
   const { mediaEl } = App.layerType(layer)!;
   return !mediaEl || Boolean(mediaEl(layer));
@@ -52,7 +52,7 @@ export const sources = {
       const b = Math.min(around.b, layer.start + layer.dur + off);
       if (b - a < MIN_SECONDS) return null;
       if (!hostedComp(layer)) {
-        if (audible(layer)) found.push({ l: layer, off, a, b, chain: around.chain });
+        if (isAudible(layer)) found.push({ l: layer, off, a, b, chain: around.chain });
         return null;
       }
       if (layer.muted || !App.layerType(layer)?.hasAudio) return null;

@@ -110,13 +110,13 @@ export class Stretcher {
   readonly #lead: number;
   readonly #fade: Float32Array;
   /** First sample of the stretched sound that wasn't returned yet. */
-  #done = 0;
+  #returned = 0;
   /** Position of the next piece in the stretched sound. */
-  #at: number;
+  #nextPieceStart: number;
   /** Position of the latest piece in the original sound. Null before the first piece. */
-  #from: number | null = null;
+  #lastPieceSource: number | null = null;
   /** The ends of pieces that extend beyond the part that was returned last. */
-  #rest: Stereo;
+  #pieceEnds: Stereo;
 
   constructor(private readonly job: StretchJob) {
     const { rate, speed } = job;
@@ -132,48 +132,56 @@ export class Stretcher {
     );
     // Each piece of the new sound is faded in and out, and overlaps its neighbours. The first piece begins before the
     // new sound does. Otherwise too few pieces would overlap at the beginning, which would be too quiet.
-    this.#at = this.#pieceDistance - pieceSamples;
-    this.#rest = [new Float32Array(pieceSamples), new Float32Array(pieceSamples)];
+    this.#nextPieceStart = this.#pieceDistance - pieceSamples;
+    this.#pieceEnds = [new Float32Array(pieceSamples), new Float32Array(pieceSamples)];
   }
 
   /** Returns another stretcher that goes on from the same moment. */
   copy(): Stretcher {
     const copy = new Stretcher(this.job);
-    copy.#done = this.#done;
-    copy.#at = this.#at;
-    copy.#from = this.#from;
-    copy.#rest = this.#rest;
+    copy.#returned = this.#returned;
+    copy.#nextPieceStart = this.#nextPieceStart;
+    copy.#lastPieceSource = this.#lastPieceSource;
+    copy.#pieceEnds = this.#pieceEnds;
     return copy;
   }
 
   /**
-   * Returns the next samples of the stretched sound. `rest` is called after each piece and may return a promise, to
-   * let the page react to the user.
+   * Returns the next samples of the stretched sound. `afterPiece` is called after each piece and may return a promise,
+   * to let the page react to the user.
    */
-  async next(length: number, rest?: () => Promise<void> | undefined): Promise<Stereo> {
+  async next(length: number, afterPiece?: () => Promise<void> | undefined): Promise<Stereo> {
     const pieceSamples = this.#pieceSamples;
     const margin = 2 * this.#maxShift + pieceSamples;
-    const first = this.#sourceStartOf(this.#at) - margin;
-    const last = this.#sourceStartOf(this.#done + length) + margin + pieceSamples;
+    const first = this.#sourceStartOf(this.#nextPieceStart) - margin;
+    const last = this.#sourceStartOf(this.#returned + length) + margin + pieceSamples;
     const source = await this.job.read(first, last - first);
     const matcher = new Matcher(source, first, pieceSamples / 2, this.#maxShift);
-    const output = this.#rest.map((samples) => {
+    const output = this.#pieceEnds.map((samples) => {
       const longer = new Float32Array(length + pieceSamples);
       longer.set(samples);
       return longer;
     });
-    for (; this.#at < this.#done + length; this.#at += this.#pieceDistance) {
-      const ideal = this.#sourceStartOf(this.#at);
-      this.#from =
-        this.#from === null ? ideal : matcher.best(ideal - this.#lead, this.#from + this.#pieceDistance);
+    for (; this.#nextPieceStart < this.#returned + length; this.#nextPieceStart += this.#pieceDistance) {
+      const ideal = this.#sourceStartOf(this.#nextPieceStart);
+      this.#lastPieceSource =
+        this.#lastPieceSource === null
+          ? ideal
+          : matcher.best(ideal - this.#lead, this.#lastPieceSource + this.#pieceDistance);
       for (const [channel, target] of output.entries()) {
-        addPiece(source[channel], this.#from - first, target, this.#at - this.#done, this.#fade);
+        addPiece(
+          source[channel],
+          this.#lastPieceSource - first,
+          target,
+          this.#nextPieceStart - this.#returned,
+          this.#fade,
+        );
       }
-      const pause = rest?.();
+      const pause = afterPiece?.();
       if (pause) await pause;
     }
-    this.#done += length;
-    this.#rest = [output[0].subarray(length), output[1].subarray(length)];
+    this.#returned += length;
+    this.#pieceEnds = [output[0].subarray(length), output[1].subarray(length)];
     return [output[0].subarray(0, length), output[1].subarray(0, length)];
   }
 

@@ -115,9 +115,9 @@ export interface Soundtrack {
   /** Starts to mix and encode the sound. Both go on in the background while the video frames are drawn. */
   encode(): void | Promise<void>;
   /**
-   * Resolves when the encoder has received the sound up to this time of the film. Waiting for the sound while
-   * pictures are encoded keeps sound and pictures of the same time close to each other in the file. While it waits,
-   * `onWait` gets texts for the user that tell what is being done.
+   * Resolves when the encoder has received the sound up to this time of the film. Waiting for the sound while pictures
+   * are encoded keeps sound and pictures of the same time close to each other in the file. Until then, `onWait` gets
+   * texts for the user that tell what is being done.
    */
   reach(time: number, onWait?: (text: string) => void): Promise<void>;
   /** Resolves when all packets were added to the track. Reports the encoded share of the sound. */

@@ -58,7 +58,7 @@ async function videoConfig(settings: Omit<VideoEncoderConfig, "codec">): Promise
 }
 
 /** Whether this is a browser on Apple devices, which play AAC but not Opus. */
-export function appleBrowser(): boolean {
+export function isAppleBrowser(): boolean {
   const { userAgent, vendor } = navigator;
   const other = /Chrome|Chromium|Edg\//.test(userAgent);
   return Media._isIOS() || (userAgent.includes("Safari/") && !other && vendor.includes("Apple"));
@@ -79,7 +79,7 @@ async function audioConfig(preferredRate: number): Promise<AudioEncoderConfig | 
     sampleRate: [...rates][0],
   };
   if (await accepted(() => ExportSound.ownAac(own))) return own;
-  if (appleBrowser() || VideoExportWC.noOpus) return null;
+  if (isAppleBrowser() || VideoExportWC.noOpus) return null;
   return (await accepted(() => AudioEncoder.isConfigSupported(OPUS))) ? OPUS : null;
 }
 

@@ -19,7 +19,7 @@ const MIN_FILMED_SHARE = 0.5;
 /** Determines which areas of the picture are covered by videos at one point in time. */
 class FilmedPlaces {
   /** Whether the frame contains a visible layer that isn't a video. */
-  isDrawn = false;
+  hasOtherLayers = false;
   #hasFilm = false;
 
   paint(ctx: Ctx, { comp, layers }: CompData, t: number): void {
@@ -62,7 +62,7 @@ class FilmedPlaces {
     if (child) return (to: Ctx, size: LayerSize) => this.#inside(to, size, layer, child, t);
     const isVideo = isFilm(layer);
     if (isVideo) this.#hasFilm = true;
-    else this.isDrawn = true;
+    else this.hasOtherLayers = true;
     const hides =
       App.layerType(layer)?.isOpaque && this.#hasFilm && Renderer.isPlain(layer, t) && !layer.matte?.src;
     if (!isVideo && !hides) return null;
@@ -107,6 +107,6 @@ export function isFilmed(time: number): boolean {
     ctx.scale(CANVAS_SIDE_PX / shown.comp.width, CANVAS_SIDE_PX / shown.comp.height);
     const places = new FilmedPlaces();
     places.paint(ctx, shown, Inplace.hostTime(time));
-    return !places.isDrawn || places.shareOf(ctx) >= MIN_FILMED_SHARE;
+    return !places.hasOtherLayers || places.shareOf(ctx) >= MIN_FILMED_SHARE;
   });
 }

@@ -23,7 +23,7 @@ const NO_ENCODER = "Trình duyệt không hỗ trợ mã hóa H.264 + AAC (WebCo
 const DESCRIPTION =
   "Xuất cả bố cục kèm âm thanh. Từng khung hình được dựng xong rồi mới ghi, nên video luôn mượt, đủ hình và đủ tiếng; máy chậm chỉ xuất lâu hơn. Giữ cửa sổ này ở phía trước để xuất nhanh nhất (xong sẽ có thông báo).";
 
-/** Told when the film is recorded although the user has not asked for that. */
+/** Returns the message for users whose film is recorded during playback although they haven't asked for that. */
 const whyRecorded = (): string =>
   `Phim được ghi trong lúc phát, nên máy chậm có thể làm mất khung hình: ${
     isSecureContext

@@ -124,7 +124,7 @@ export class PictureEncoder {
   }
 
   /** Waits if the encoder is busy. Resolves with true if it was necessary to wait. */
-  async room(): Promise<boolean> {
+  async waitForRoom(): Promise<boolean> {
     if (
       this.#encoder.encodeQueueSize <= MAX_QUEUED &&
       this.#receivedPictures - this.#encodedPictures < MAX_HELD

@@ -15,7 +15,7 @@ const MP4 = [
 const MP4_TYPES = [...MP4, "video/mp4"];
 const WEBM_TYPES = ["video/webm;codecs=vp9,opus", "video/webm;codecs=vp8,opus", "video/webm"];
 
-function accepted(type: string): boolean {
+function isAccepted(type: string): boolean {
   try {
     return MediaRecorder.isTypeSupported(type);
   } catch {
@@ -24,11 +24,11 @@ function accepted(type: string): boolean {
 }
 
 const members: VideoExportMimeApi = {
-  mp4List: () => MP4_TYPES.filter(accepted),
+  mp4List: () => MP4_TYPES.filter(isAccepted),
 
   pick(format) {
-    const mp4 = MP4_TYPES.find(accepted) ?? null;
-    const webm = WEBM_TYPES.find(accepted) ?? null;
+    const mp4 = MP4_TYPES.find(isAccepted) ?? null;
+    const webm = WEBM_TYPES.find(isAccepted) ?? null;
     if (format === "mp4") return mp4;
     if (format === "webm") return webm;
     return mp4 ?? webm ?? ("MediaRecorder" in globalThis ? "" : null);

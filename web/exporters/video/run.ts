@@ -260,7 +260,7 @@ class FilmExport {
   async #giveWay(done: number): Promise<void> {
     const sound = this.#sound.reach(done / this.#fps, (text) => this.#progress.step(text));
     await FrameStep.guard(sound, 0, "", this.#signal);
-    const waited = await this.#pictures?.room();
+    const waited = await this.#pictures?.waitForRoom();
     const long = performance.now() - this.#yielded > MAX_TASK_MS;
     if (!waited && !long && done % FRAMES_PER_YIELD !== 0) return;
     await yieldUI();

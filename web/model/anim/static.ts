@@ -17,7 +17,7 @@ export function accessorOf(prop: string): AccessorDef | null {
   return found;
 }
 
-accessors.joined = () => {
+accessors.onAdd = () => {
   Anim.accessors = accessors.sorted();
   accessorsByProp.clear();
 };

@@ -3,7 +3,7 @@ import { isPictureAddress } from "../../core/picture-address";
 import type { MediaItem } from "../../core/records";
 import { someOf } from "../../core/text";
 import { Media } from "../../engine/media/api";
-import { inSameContainer } from "../../engine/media/moved";
+import { noteSameContainer } from "../../engine/media/moved";
 import { ENDLESS_PICTURE, isEndlessPicture } from "../../engine/svg/check";
 import { Zip, type ZipReader } from "../../engine/zip/api";
 import type { MediaMeta } from "../../model/media-item";
@@ -74,7 +74,7 @@ function joined(zip: ZipReader, beside: ReadonlyMap<string, Blob>): ZipReader {
     entries.set(name, { name, size, method: 0, crc: 0, headerOffset: 0, offset: 0 });
   const blob = (name: string, type = "") => {
     const file = beside.get(name);
-    return file ? inSameContainer(file.slice(0, file.size, type), file) : zip.blob(name, type);
+    return file ? noteSameContainer(file.slice(0, file.size, type), file) : zip.blob(name, type);
   };
   return {
     entries,
