@@ -76,8 +76,8 @@ declare module "../core/records" {
      */
     settled?: Layer;
     /**
-     * Set for layers of hidden compositions. They are never shown or played, so they need no media players, and their
-     * pictures aren't decoded. A copy that is shown gets all that.
+     * Set for layers of hidden compositions, which only exist to restore layers later. These layers are never shown or
+     * played, so they have no media players and no decoded pictures.
      */
     dormant?: boolean;
     video?: HTMLVideoElement;
