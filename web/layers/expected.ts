@@ -25,7 +25,8 @@ function secondsUntil({ start, dur }: Layer, t: number, duration: number): numbe
   if (t < start) return start - t;
   const past = t - start - dur;
   if (past < 0) return 0;
-  // Playback reaches earlier clips only after the end. While paused, the user may also step back.
+  // The layer has ended. Playback shows it again only after it has reached the end and starts from the beginning. While
+  // paused, the user may also step back to it.
   const afterEnd = duration + start - t;
   return Math.max(SOON, Engine.playing || Engine.exporting ? afterEnd : Math.min(past, afterEnd));
 }

@@ -106,10 +106,11 @@ export function redirectRefs(gone: readonly Layer[], kept: readonly Layer[]): vo
 /**
  * A layer may refer to a cut clip, for example as its parent, but contain the id of a part that is shown at another
  * time. This function replaces the id by that of the part that is shown when the layer begins. Copying, saving or
- * attaching layers can then rely on the ids alone. Lists of layers contain all parts of a clip, so they stay as they are.
+ * attaching layers can then rely on the ids alone. Lists of layers contain all parts of a clip, so they stay
+ * unchanged.
  */
 export function referToShownPieces(layers: readonly Layer[] = App.project.layers): void {
-  // This code runs after every edit, so it must be fast: the parts of each cut clip are collected only once, in `clips`.
+  // This code runs after every edit. To save time, `clips` contains the parts of each cut clip, collected only once.
   const pieces = new Map<string, Layer>();
   const clips = new Map<string, Layer[]>();
   for (const layer of layers) {

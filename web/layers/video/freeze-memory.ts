@@ -114,7 +114,8 @@ let isAnyCaptured = false;
 
 /** Frees memory, and reads the pictures that will be visible soon. */
 function tidy(limit = shareOfMemory(PICTURE_SHARE)): void {
-  // While paused, also store deleted freeze frames, which undo can restore.
+  // Do nothing if all pictures fit into memory. While paused, the pictures of deleted freeze frames are moved to the
+  // disk in any case. They are kept because undo can restore these freeze frames.
   if (!isAnyCaptured || ((Engine.playing || !deletedFrames.size) && hasRoomForAll(limit))) return;
   const frames = expectedLayers(isFrozen);
   for (const { rt, layer } of frames) if (layer) deletedFrames.delete(rt);

@@ -212,8 +212,8 @@ const syncVideos = () => {
 let isSyncDue = false;
 
 /**
- * Lets the engine bring all clips to their times, once for all events that come together. In large projects, this takes
- * a while.
+ * Lets the engine move all video elements to the times that the playhead requires. Several events in a row cause only
+ * one update, because it takes a while in large projects.
  */
 function syncVideosSoon(): void {
   if (isSyncDue) return;
