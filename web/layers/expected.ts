@@ -42,11 +42,11 @@ const LOOK_AHEAD = { seconds: 2, step: 1 / 12 };
  * seconds from now. Returns null if the layer isn't of this kind.
  */
 function switchedPictures({ layer, t }: NonNullable<Place["above"]>): Map<Layer, number> | null {
-  const only = App.layerType(layer)?.shownInside;
-  if (!only) return null;
+  const shownInside = App.layerType(layer)?.shownInside;
+  if (!shownInside) return null;
   const waits = new Map<Layer, number>();
   for (let wait = 0; wait < LOOK_AHEAD.seconds; wait += LOOK_AHEAD.step) {
-    const shown = only(layer, Math.max(t, layer.start) + wait);
+    const shown = shownInside(layer, Math.max(t, layer.start) + wait);
     if (shown && !waits.has(shown)) waits.set(shown, wait);
   }
   return waits;

@@ -200,7 +200,7 @@ function adoptKeys(raw: Layer): Record<string, Keyframe[]> {
  */
 const COLOR = /^(#[0-9a-f]{3,8}|[a-z]+|(rgb|hsl)a?\([\d\s.,%/-]+\))$/i;
 
-/** Fields that only some layers have, each with a valid value. Invalid values are removed. */
+/** Fields that only some layers have, each with a sample value. Values of other types than the sample are removed. */
 const OPTIONAL_FIELDS = {
   row: "",
   parent: "",

@@ -16,8 +16,8 @@ export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});
  *
  * - "namesake": the reference is changed to a layer with the same name and type, if there is one. Otherwise it stays.
  *
- * - "remembered": the reference stays. It may lead to a layer that was deleted and replaced. If the user had cut this
- *   layer out and pastes it, it is used again.
+ * - "remembered": the reference stays. It leads to a deleted layer that another layer has replaced. If the user pastes
+ *   the deleted layer again, this layer is used again instead of the other one.
  */
 export type UncopiedRefRule = "together" | "anywhere" | "namesake" | "remembered";
 
@@ -55,10 +55,10 @@ export interface RefDef extends Ordered {
    */
   tidy?(copies: readonly Layer[], pieces: ReadonlySet<Layer>): void;
   /**
-   * For features that store lists of layer ids: adds the copies of listed layers to the list. `more` returns the id
-   * of a layer's new copy; undefined if it wasn't copied.
+   * For features that store lists of layer ids: adds the copies of listed layers to the list. `copyOf` returns the
+   * id of a layer's new copy; undefined if the layer wasn't copied.
    */
-  spread?(layer: Layer, more: (id: string) => string | undefined): void;
+  spread?(layer: Layer, copyOf: (id: string) => string | undefined): void;
   /**
    * Called after layers have moved into a new nested composition. Must adapt the feature's data, so that the layers
    * look the same as before.
@@ -68,12 +68,15 @@ export interface RefDef extends Ordered {
   role?: LayerRole;
 }
 
-/** A role that a layer has for others. If another layer replaces this one, it takes over the role. */
+/**
+ * A role that a layer has for other layers, such as that of a body part for a character. A layer that replaces this
+ * layer also takes over the role.
+ */
 export interface LayerRole {
   has(layer: Layer): boolean;
   /**
-   * Removes the role from a layer that will be replaced, without moving it at time `t`. The returned function gives the
-   * role to the new layer, which is already at its place then.
+   * Removes the role from a layer that will be replaced, without moving this layer at time `t`. The returned function
+   * gives the role to the new layer, which must already be at its place.
    */
   release(layer: Layer, t: number): (to: Layer) => void;
 }

@@ -80,7 +80,7 @@ function release({ rt, layer }: ExpectedLayer): void {
   const { freezeCanvas } = rt;
   delete rt.freezeCanvas;
   deletedFrames.delete(rt);
-  // Effects may use the picture for a while. Then the browser frees it when nothing refers to it any more.
+  // An effect of the layer may still use the picture. Then don't close it: the browser frees it when nothing uses it.
   if (!layer || !Renderer.isHooked(layer)) freezeCanvas?.close();
 }
 

@@ -155,8 +155,8 @@ function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
 }
 
 /**
- * Whether the film can't be decoded at `time`. Browsers also fail after seeks to some keyframes of intact films, if
- * pictures before the keyframe depend on it.
+ * Whether the film is damaged at `time`. An error of the video element doesn't prove this: browsers also fail after
+ * seeks to some keyframes of intact films, namely if pictures before the keyframe depend on it.
  */
 async function isDamagedAt(url: string, time: number): Promise<boolean> {
   const source = await VideoDecodeSource.open(url);
