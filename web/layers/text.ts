@@ -63,8 +63,8 @@ let measuringContext: CanvasRenderingContext2D | null = null;
  */
 const INVISIBLE_SLANT = 5e-4;
 /**
- * Lines of text that are wider than this are drawn in several parts. The text is slightly slanted (`INVISIBLE_SLANT`), so
- * the ends of a long line would otherwise be visibly too high and too low.
+ * Lines of text that are much wider than this are drawn in several parts. The text is slightly slanted
+ * (`INVISIBLE_SLANT`), so the ends of a long line would otherwise be visibly too high and too low.
  */
 const MAX_SLANTED_WIDTH = 400;
 

@@ -194,8 +194,8 @@ export function separateKeyIds(layers: readonly Layer[]): void {
 
 interface PassOptions {
   /**
-   * Whether the new layers replace the old ones at once, although these still exist. They will be deleted or hidden,
-   * or have moved to another composition.
+   * Whether the new layers replace the old ones although the old ones still exist. Used if the old ones will be deleted
+   * or hidden, or have moved to another composition.
    */
   instead?: boolean;
   /** Whether the new layers are copies of deleted ones. References with the rule "remembered" then stay. */

@@ -195,8 +195,8 @@ function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: un
     const timer = setInterval(() => {
       const inUse = rt.video === video && video.error && video.src === Media.get(mediaId as string)?.url;
       if (inUse && App.state.time === time) {
-        // The element may have failed while seeking to an earlier position of the playhead. It can't continue to the
-        // present one.
+        // The element may have failed while it was still seeking to an earlier time, and can't seek any more. So show a
+        // decoded picture for the time that it should have now.
         show();
         return;
       }

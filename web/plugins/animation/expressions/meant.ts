@@ -162,8 +162,8 @@ class Meaning {
   }
 
   /**
-   * Whether the text alone, without the stored ids, leads to the same layers. Another program that gets only the text
-   * then calculates the same.
+   * Whether the text alone leads to the same layers as the stored ids. If so, a program that gets only the text
+   * calculates the same values.
    */
   isClear(): boolean {
     return this.#calls.every((call, i) => {

@@ -65,8 +65,8 @@ function createKeys(layer: Layer, { prop, times, values, span: [from, to] }: Rec
 }
 
 /**
- * Creates keyframes from the recorded values on all parts of the layer, if it was cut. Returns the ids of those on the
- * part where the recording began.
+ * Creates keyframes from the recorded values on all parts of the layer, if it was cut. Returns the ids of the
+ * keyframes on the part where the recording began.
  */
 function createKeysAlong(recorded: Recorded): string[] {
   const layer = App.getLayer(recorded.layerId);

@@ -12,8 +12,8 @@ import { speed } from "./options";
 
 /**
  * One recorded property, with the times (`ts`) and values (`vs`) of its samples. The layer is looked up by its id,
- * because undo may replace it. `runtimes` contains the runtime data of all parts of the layer, if it was cut. They must
- * be cleaned up at the end even if the layer no longer exists.
+ * because undo may replace it. `runtimes` contains the runtime data of all parts of the layer, if it was cut. This
+ * data must be cleaned up at the end even if the layer no longer exists.
  */
 interface RecordedSamples {
   layerId: string;
