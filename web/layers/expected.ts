@@ -25,7 +25,8 @@ function secondsUntil({ start, dur }: Layer, t: number, duration: number): numbe
   if (t < start) return start - t;
   const past = t - start - dur;
   if (past < 0) return 0;
-  // Playback reaches earlier clips only after the end. While paused, the user may also step back.
+  // The layer has ended. Playback shows it again only after it has reached the end and starts from the beginning. While
+  // paused, the user may also step back to it.
   const afterEnd = duration + start - t;
   return Math.max(SOON, Engine.playing || Engine.exporting ? afterEnd : Math.min(past, afterEnd));
 }
@@ -41,11 +42,11 @@ const LOOK_AHEAD = { seconds: 2, step: 1 / 12 };
  * seconds from now. Returns null if the layer isn't of this kind.
  */
 function switchedPictures({ layer, t }: NonNullable<Place["above"]>): Map<Layer, number> | null {
-  const only = App.layerType(layer)?.shownInside;
-  if (!only) return null;
+  const shownInside = App.layerType(layer)?.shownInside;
+  if (!shownInside) return null;
   const waits = new Map<Layer, number>();
   for (let wait = 0; wait < LOOK_AHEAD.seconds; wait += LOOK_AHEAD.step) {
-    const shown = only(layer, Math.max(t, layer.start) + wait);
+    const shown = shownInside(layer, Math.max(t, layer.start) + wait);
     if (shown && !waits.has(shown)) waits.set(shown, wait);
   }
   return waits;

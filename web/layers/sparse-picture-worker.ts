@@ -29,7 +29,8 @@ export interface PaintedPartAnswer {
 /** Number of pixel rows that are examined at once. Fewer would be slower, more would need much memory. */
 const BAND_ROWS = 2048;
 
-function paintedOn(whole: ImageBitmap): Box | null {
+/** Returns the box around all painted pixels; null if the picture is empty. */
+function boxOfPaintedPixels(whole: ImageBitmap): Box | null {
   const { width, height } = whole;
   const pen = penOf(newBitmap(width, Math.min(BAND_ROWS, height)));
   pen.globalCompositeOperation = "copy";
@@ -42,11 +43,11 @@ function paintedOn(whole: ImageBitmap): Box | null {
   return all;
 }
 
-async function look(file: Blob): Promise<PaintedPart | undefined> {
+async function paintedPartIn(file: Blob): Promise<PaintedPart | undefined> {
   const whole = await createImageBitmap(file);
   const { width, height } = whole;
   try {
-    const painted = paintedOn(whole);
+    const painted = boxOfPaintedPixels(whole);
     if (!painted) return { width, height, box: null };
     const box = partAround(painted, width, height);
     if (!box) return undefined;
@@ -59,7 +60,7 @@ async function look(file: Blob): Promise<PaintedPart | undefined> {
 }
 
 addEventListener("message", async ({ data: { id, file } }: MessageEvent<PaintedPartRequest>) => {
-  const part = await look(file).catch(() => undefined);
-  const hand = part?.picture ? [part.picture] : [];
-  postMessage({ id, part } satisfies PaintedPartAnswer, { transfer: hand });
+  const part = await paintedPartIn(file).catch(() => undefined);
+  const transfer = part?.picture ? [part.picture] : [];
+  postMessage({ id, part } satisfies PaintedPartAnswer, { transfer });
 });

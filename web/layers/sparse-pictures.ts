@@ -97,7 +97,7 @@ class SparsePicture {
    */
   part?: PaintedPart;
   /** Resolves when the search for the painted pixels has ended. */
-  seen: Promise<void>;
+  whenSearched: Promise<void>;
   /**
    * The picture's file. The reference is weak: after a save, the file may belong to an outdated project file, which
    * must not stay in memory.
@@ -108,7 +108,7 @@ class SparsePicture {
 
   constructor(file: Blob) {
     this.#file = new WeakRef(file);
-    this.seen = this.#copyPaintedPart(file);
+    this.whenSearched = this.#copyPaintedPart(file);
   }
 
   forget(): void {
@@ -135,7 +135,7 @@ class SparsePicture {
   use(): void {
     const file = this.#file.deref();
     if (!copies.markVisible(this) && this.part?.box && !this.#isCopying && file)
-      this.seen = this.#copyPaintedPart(file);
+      this.whenSearched = this.#copyPaintedPart(file);
   }
 
   #copyPaintedPart(file: Blob): Promise<void> {
@@ -206,7 +206,7 @@ export function shownPart(layer: Layer): PaintedPart | undefined {
 
 // Before an export, wait until large pictures were searched for transparent areas. After the search, only their
 // painted part is drawn, which looks slightly sharper. This difference must not appear in the middle of a film.
-readiness.add({ id: "sheets", ready: (layer) => usedSparsePicture(layer)?.seen });
+readiness.add({ id: "sheets", ready: (layer) => usedSparsePicture(layer)?.whenSearched });
 
 App.on("media:replaced", () => {
   for (const [id, sparsePicture] of sparsePictures) {

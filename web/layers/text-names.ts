@@ -29,7 +29,7 @@ interface Named {
   text: string;
 }
 
-/** Lets the name follow the text, unless the user has chosen it. `old`: name and text before the edit. */
+/** Names a text layer after its text, unless the user has chosen the name. `old`: name and text before the edit. */
 function nameByText(layer: Layer, old: Named | undefined): void {
   const { name } = layer;
   const text = textOf(layer);

@@ -62,7 +62,10 @@ let measuringContext: CanvasRenderingContext2D | null = null;
  * would have no effect.
  */
 const INVISIBLE_SLANT = 5e-4;
-/** If much more of a line than this width were slanted as a whole, its ends would visibly be too high and too low. */
+/**
+ * Lines of text that are much wider than this are drawn in several parts. The text is slightly slanted
+ * (`INVISIBLE_SLANT`), so the ends of a long line would otherwise be visibly too high and too low.
+ */
 const MAX_SLANTED_WIDTH = 400;
 
 const slanted = (slope: number) => (Math.sign(slope) || 1) * Math.max(Math.abs(slope), INVISIBLE_SLANT);
@@ -110,7 +113,8 @@ function drawParts(
   ctx.save();
   ctx.textAlign = "center";
   for (const { text, x, baseline: y } of parts) {
-    // `a` and `b` tell in which direction the lines run. A text is slanted if neither is 0.
+    // `a` and `b` are the direction of the lines of text. If neither is 0, the text is slanted, which prevents jumps
+    // (see `INVISIBLE_SLANT`).
     ctx.setTransform(slanted(a), slanted(b), c, d, a * x + c * y + e, b * x + d * y + f);
     ctx[draw](text, 0, 0);
   }

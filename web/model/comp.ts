@@ -57,7 +57,7 @@ declare module "../core/records" {
      * such as mouth shapes): the id of that layer.
      */
     swOf?: string;
-    /** Set for copies that only exist to restore layers later. Users neither see nor edit them. */
+    /** Set for copies of compositions that only exist to restore layers later. Users neither see nor edit them. */
     hidden?: boolean;
     aside?: LayerAside[];
   }

@@ -19,14 +19,14 @@ class DocumentRecord implements ProjectRecord {
   _timeStack: Record<string, number> = {};
 
   /** Empty layer list, returned until the first project exists. */
-  #none: Layer[] = [];
+  #noLayers: Layer[] = [];
 
   get comp(): Composition {
     return this.comps.get(this.openId)?.comp as Composition;
   }
 
   get layers(): Layer[] {
-    return this.comps.get(this.openId)?.layers ?? this.#none;
+    return this.comps.get(this.openId)?.layers ?? this.#noLayers;
   }
 
   set layers(layers: Layer[]) {

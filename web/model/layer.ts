@@ -76,8 +76,8 @@ declare module "../core/records" {
      */
     settled?: Layer;
     /**
-     * Set for layers of hidden compositions. They are never shown or played, so they need no media players, and their
-     * pictures aren't decoded. A copy that is shown gets all that.
+     * Set for layers of hidden compositions, which only exist to restore layers later. These layers are never shown or
+     * played, so they have no media players and no decoded pictures.
      */
     dormant?: boolean;
     video?: HTMLVideoElement;
@@ -200,7 +200,7 @@ function adoptKeys(raw: Layer): Record<string, Keyframe[]> {
  */
 const COLOR = /^(#[0-9a-f]{3,8}|[a-z]+|(rgb|hsl)a?\([\d\s.,%/-]+\))$/i;
 
-/** Fields that only some layers have, each with a valid value. Invalid values are removed. */
+/** Fields that only some layers have, each with a sample value. Values of other types than the sample are removed. */
 const OPTIONAL_FIELDS = {
   row: "",
   parent: "",

@@ -92,7 +92,7 @@ export function markPieces(clip: Layer, piece: Layer): void {
 
 /**
  * Called after layers were deleted. If a deleted layer was a part of a cut clip, other layers may refer to this part,
- * for example as their parent. Makes them refer to a remaining part of the clip instead.
+ * for example as their parent. This function makes them refer to a remaining part of the clip instead.
  */
 export function redirectRefs(gone: readonly Layer[], kept: readonly Layer[]): void {
   const remainingPieceIds = new Map<string, string>();
@@ -104,12 +104,13 @@ export function redirectRefs(gone: readonly Layer[], kept: readonly Layer[]): vo
 }
 
 /**
- * A layer may refer to a part of a cut clip that is shown at another time, for example as its parent. Makes it refer
- * to the part that is shown when the layer begins. The two can then be copied, saved or attached together by their
- * ids alone. Lists of layers contain all parts of a clip, so they stay as they are.
+ * A layer may refer to a cut clip, for example as its parent, but contain the id of a part that is shown at another
+ * time. This function replaces the id by that of the part that is shown when the layer begins. Copying, saving or
+ * attaching layers can then rely on the ids alone. Lists of layers contain all parts of a clip, so they stay
+ * unchanged.
  */
 export function referToShownPieces(layers: readonly Layer[] = App.project.layers): void {
-  // This code runs after every edit, so it must be fast: `clips` contains the parts of each cut clip.
+  // This code runs after every edit. To save time, `clips` contains the parts of each cut clip, collected only once.
   const pieces = new Map<string, Layer>();
   const clips = new Map<string, Layer[]>();
   for (const layer of layers) {

@@ -11,8 +11,8 @@ export const namedByAny = (layers: Iterable<Layer>, kind: RefKind): Set<string> 
 
 /**
  * Returns all layers of the project that refer to this id, for example all layers that use a media item. Includes
- * layers whose types this version of the program doesn't know (`layersAside`), and those that may come back into a cut
- * scene.
+ * layers whose types this version of the program doesn't know (`layersAside`), and layers that a cut has removed from a
+ * composition but that can be restored.
  */
 export function usersOf(kind: RefKind, id: string): Layer[] {
   return [...Project.storedLayers(), ...layersAside()].filter((layer) => namedBy(layer, kind).has(id));

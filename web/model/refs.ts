@@ -16,8 +16,8 @@ export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});
  *
  * - "namesake": the reference is changed to a layer with the same name and type, if there is one. Otherwise it stays.
  *
- * - "remembered": the reference stays. It may lead to a layer that was deleted and replaced. If the user had cut this
- *   layer out and pastes it, it is used again.
+ * - "remembered": the reference stays. It leads to a deleted layer that another layer has replaced. If the user pastes
+ *   the deleted layer again, this layer is used again instead of the other one.
  */
 export type UncopiedRefRule = "together" | "anywhere" | "namesake" | "remembered";
 
@@ -55,10 +55,10 @@ export interface RefDef extends Ordered {
    */
   tidy?(copies: readonly Layer[], pieces: ReadonlySet<Layer>): void;
   /**
-   * For features that store lists of layer ids: adds the copies of listed layers to the list. `more` returns the id
-   * of a layer's new copy; undefined if it wasn't copied.
+   * For features that store lists of layer ids: adds the copies of listed layers to the list. `copyOf` returns the
+   * id of a layer's new copy; undefined if the layer wasn't copied.
    */
-  spread?(layer: Layer, more: (id: string) => string | undefined): void;
+  spread?(layer: Layer, copyOf: (id: string) => string | undefined): void;
   /**
    * Called after layers have moved into a new nested composition. Must adapt the feature's data, so that the layers
    * look the same as before.
@@ -68,12 +68,15 @@ export interface RefDef extends Ordered {
   role?: LayerRole;
 }
 
-/** A role that a layer has for others. If another layer replaces this one, it takes over the role. */
+/**
+ * A role that a layer has for other layers, such as that of a body part for a character. A layer that replaces this
+ * layer also takes over the role.
+ */
 export interface LayerRole {
   has(layer: Layer): boolean;
   /**
-   * Removes the role from a layer that will be replaced, without moving it at time `t`. The returned function gives the
-   * role to the new layer, which is already at its place then.
+   * Removes the role from a layer that will be replaced, without moving this layer at time `t`. The returned function
+   * gives the role to the new layer, which must already be at its place.
    */
   release(layer: Layer, t: number): (to: Layer) => void;
 }
@@ -155,8 +158,8 @@ export interface CopiedLayers {
  */
 export function relateCopies(groups: readonly CopiedLayers[], outside: RefMaps, piece = false): void {
   const everyone = groups.flatMap(({ layers }) => layers);
-  // Older files may contain the same layer id in two compositions. So a reference is first searched in the
-  // composition that contains it, and only then in all others (`anywhere`).
+  // Older files may contain the same layer id in two compositions. So the layer to which a reference leads is first
+  // looked up in the composition of the reference, and only then in all others (`anywhere`).
   const anywhere = (id: string) => groups.find(({ ids }) => ids.has(id))?.ids.get(id);
   renewIds(everyone);
   for (const { layers, ids, comp } of groups) {
@@ -191,11 +194,11 @@ export function separateKeyIds(layers: readonly Layer[]): void {
 
 interface PassOptions {
   /**
-   * Whether the new layers replace the old ones at once, although these still exist. They will be deleted or hidden,
-   * or have moved to another composition.
+   * Whether the new layers replace the old ones although the old ones still exist. Used if the old ones will be deleted
+   * or hidden, or have moved to another composition.
    */
   instead?: boolean;
-  /** Whether the new layers are only copies of deleted ones, so that references that remember these stay. */
+  /** Whether the new layers are copies of deleted ones. References with the rule "remembered" then stay. */
   copied?: boolean;
   /** The layers whose references change. Default: all layers of the project. */
   among?: ReadonlySet<Layer>;
@@ -204,24 +207,25 @@ interface PassOptions {
 /** Maps ids of old layers to those of the layers that replace them. */
 type Successors = ReadonlyMap<string, string>;
 
-/** Returns the function that replaces ids of old layers in a composition with the layers `ids`. */
+/** Returns the function that replaces ids of old layers in one composition. `ids`: ids of the layers in it. */
 function successorIn(ids: ReadonlySet<string>, successors: Successors, copied: boolean) {
   return (id: string, ifUncopied?: UncopiedRefRule): string => {
     const next = copied && ifUncopied === "remembered" ? undefined : successors.get(id);
-    // A parent, for example, must be in the same composition. An older file may contain the same layer id in two
-    // compositions: inside each of them, it means the layer there.
-    const isFar = ifUncopied !== undefined && ifUncopied !== "together";
-    return next && (ids.has(next) || (isFar && !ids.has(id))) ? next : id;
+    // Some references, such as that to a parent, only work within a composition. Others may lead to a new layer in
+    // another composition, but not if this composition has a layer with the old id: older files may contain the same
+    // id in two compositions, and a reference then means the layer in its own composition.
+    const mayLeaveComp = ifUncopied !== undefined && ifUncopied !== "together";
+    return next && (ids.has(next) || (mayLeaveComp && !ids.has(id))) ? next : id;
   };
 }
 
 /**
- * Call this when layers stand for others, for example after a copy, a cut or a conversion. `successors` maps the ids
- * of the old layers to those of the new ones, which must already be in their composition. Everything in the project
- * that refers to an old layer then refers to the new one.
+ * Call this when new layers take the place of old ones, for example after a copy, a cut or a conversion. `successors`
+ * maps the ids of the old layers to those of the new ones, which must already be in their composition. Everything in
+ * the project that refers to an old layer then refers to the new one.
  *
- * If the old layer still exists beside the new one, both are meant: lists of layers contain both, and other
- * references stay. With `instead`, they are replaced too.
+ * If an old layer still exists beside the new one, the new one is only added to lists that contain the old one, and
+ * other references stay. With `instead`, all references change to the new layer.
  *
  * A layer may jump when its parent is replaced. Use `replaceLayers` of `model/project/carriers` to keep it in place.
  */
@@ -242,7 +246,7 @@ export function passRefsOn(
   for (const { comp, layers, ids } of comps) {
     const users = among ? layers.filter((layer) => among.has(layer)) : layers;
     const added = (id: string) => (ids.has(id) && !ids.has(joined.get(id)!) ? undefined : joined.get(id));
-    // Layers that were copied together refer to each other already.
+    // The old and new layers themselves need no change: layers that were copied together refer to each other already.
     for (const layer of joined.size ? users.filter(({ id }) => !related.has(id)) : [])
       refs.each((def) => def.spread?.(layer, added));
     if (!replaced.size) continue;
@@ -286,8 +290,9 @@ refs.add({
 });
 
 /**
- * Returns the new id of another layer; null if it has become the layer's own. An id that stays may equal the layer's
- * own: copies from another project have new ids already, while their references still contain the old ones.
+ * Returns the new id for a reference from `layer` to another layer, such as its parent. Returns null if the new id is
+ * that of `layer` itself. An id that doesn't change is returned in any case: layers from another project get new ids
+ * first, and one of these may equal an old id that a reference still contains.
  */
 function idOfOther(layer: Layer, id: string, ref: RefVisitor): string | null {
   const next = ref("layer", id);

@@ -80,7 +80,7 @@ function release({ rt, layer }: ExpectedLayer): void {
   const { freezeCanvas } = rt;
   delete rt.freezeCanvas;
   deletedFrames.delete(rt);
-  // Effects may use the picture for a while. Then the browser frees it when nothing refers to it any more.
+  // An effect of the layer may still use the picture. Then don't close it: the browser frees it when nothing uses it.
   if (!layer || !Renderer.isHooked(layer)) freezeCanvas?.close();
 }
 
@@ -114,7 +114,8 @@ let isAnyCaptured = false;
 
 /** Frees memory, and reads the pictures that will be visible soon. */
 function tidy(limit = shareOfMemory(PICTURE_SHARE)): void {
-  // While paused, also store deleted freeze frames, which undo can restore.
+  // Do nothing if all pictures fit into memory. While paused, the pictures of deleted freeze frames are moved to the
+  // disk in any case. They are kept because undo can restore these freeze frames.
   if (!isAnyCaptured || ((Engine.playing || !deletedFrames.size) && hasRoomForAll(limit))) return;
   const frames = expectedLayers(isFrozen);
   for (const { rt, layer } of frames) if (layer) deletedFrames.delete(rt);

@@ -155,8 +155,8 @@ function followPictures(rt: LayerRuntime, video: HTMLVideoElement): void {
 }
 
 /**
- * Whether the film can't be decoded at `time`. Browsers also fail after seeks to some keyframes of intact films, if
- * pictures before the keyframe depend on it.
+ * Whether the film is damaged at `time`. An error of the video element doesn't prove this: browsers also fail after
+ * seeks to some keyframes of intact films, namely if pictures before the keyframe depend on it.
  */
 async function isDamagedAt(url: string, time: number): Promise<boolean> {
   const source = await VideoDecodeSource.open(url);
@@ -195,8 +195,8 @@ function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: un
     const timer = setInterval(() => {
       const inUse = rt.video === video && video.error && video.src === Media.get(mediaId as string)?.url;
       if (inUse && App.state.time === time) {
-        // The element may have failed while seeking to an earlier position of the playhead. It can't continue to the
-        // present one.
+        // The element may have failed while it was still seeking to an earlier time, and can't seek any more. So show a
+        // decoded picture for the time that it should have now.
         show();
         return;
       }
@@ -212,8 +212,8 @@ const syncVideos = () => {
 let isSyncDue = false;
 
 /**
- * Lets the engine bring all clips to their times, once for all events that come together. In large projects, this takes
- * a while.
+ * Lets the engine move all video elements to the times that the playhead requires. Several events in a row cause only
+ * one update, because it takes a while in large projects.
  */
 function syncVideosSoon(): void {
   if (isSyncDue) return;

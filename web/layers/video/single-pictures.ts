@@ -6,7 +6,7 @@ import { type Film, openFilm } from "../../engine/film";
 import { Media } from "../../engine/media/api";
 import { isNeeded } from "../on-show";
 
-interface Order {
+interface PictureRequest {
   /** Runtime data of the layer that shows the picture. */
   rt: LayerRuntime;
   mediaId: string;
@@ -18,7 +18,7 @@ interface Order {
 /** Milliseconds before the first picture is read. Meanwhile, the viewer finds out which pictures it needs. */
 const START_DELAY_MS = 30;
 
-const waiting: Order[] = [];
+const waiting: PictureRequest[] = [];
 let isReading = false;
 
 /** The film that was read last. Its pictures can only be read from front to back. */
@@ -30,14 +30,14 @@ function closeFilm(): void {
 }
 
 /** Whether the open film can be read on until it shows this picture. */
-const isAhead = ({ mediaId, time }: Order): boolean =>
+const isAhead = ({ mediaId, time }: PictureRequest): boolean =>
   open !== null && open.file === Media.get(mediaId)?.file && time >= open.time;
 
 /**
  * Returns the picture to read next: first a picture that the viewer needs now, then the next one in the open film, then
  * the first one in another film.
  */
-function takeNext(): Order | undefined {
+function takeNext(): PictureRequest | undefined {
   const ahead = waiting.filter(isAhead);
   const candidates = ahead.length ? ahead : waiting.filter(({ mediaId }) => mediaId === waiting[0]?.mediaId);
   const [earliest] = candidates.sort((a, b) => a.time - b.time);
@@ -46,14 +46,14 @@ function takeNext(): Order | undefined {
   return next;
 }
 
-async function read(order: Order): Promise<Picture | null> {
-  const { mediaId, time } = order;
-  if (!isAhead(order)) {
+async function read(request: PictureRequest): Promise<Picture | null> {
+  const { mediaId, time } = request;
+  if (!isAhead(request)) {
     closeFilm();
     const { url = "", file } = Media.get(mediaId) ?? {};
     open = { file, time: time, film: await openFilm(url) };
   }
-  const { film } = Object.assign(open!, { at: time });
+  const { film } = Object.assign(open!, { time });
   const picture = await film.at(time + SEEK_OFFSET_SECONDS).catch(() => null);
   if (!picture) closeFilm();
   return picture;

@@ -5,8 +5,8 @@ import { Anim } from "./api";
 declare module "../../core/records" {
   interface Keyframe {
     /**
-     * Time in seconds after the start of the motion to which the keyframe belongs, at the motion's original speed. Also
-     * set if the keyframe was copied without its motion.
+     * Set for keyframes of a motion, which is a ready-made movement of a character: time in seconds after the start of
+     * the motion, at its original speed. Also set if the keyframe was copied without the motion.
      */
     mo?: number;
   }

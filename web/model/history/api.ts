@@ -75,7 +75,8 @@ export interface Rect {
 }
 
 /**
- * Work that is part of every recorded edit. `run` is called at the commit, so its changes belong to the undo step.
+ * Work that is part of every edit that can be undone. `run` is called at the end of the edit, right before the undo
+ * step is stored, so the step includes the changes of `run`.
  */
 // biome-ignore lint/suspicious/noExplicitAny: each entry chooses the type of its own data
 export interface CommitWork<T = any> extends Ordered {
@@ -86,7 +87,7 @@ export interface CommitWork<T = any> extends Ordered {
    * nothing meanwhile, because it would change the drawing under the unfinished stroke.
    */
   isUnderWay?(): boolean;
-  /** Called when a transaction begins. The returned value is passed to `run` at the commit. */
+  /** Called when an edit begins. The returned value is passed to `run` at the end of the edit. */
   begin?(): T;
   run?(beginResult: T): void;
 }

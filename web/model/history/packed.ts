@@ -17,7 +17,7 @@ export interface Tile {
   w: number;
   h: number;
   /** The pixels; null if the tile is empty. */
-  held: PackedPixels | null;
+  pixels: PackedPixels | null;
 }
 
 const runBuffer = new Int32Array(TILE_SIZE * TILE_SIZE);
@@ -40,13 +40,13 @@ export function packPixels(words: Int32Array): PackedPixels | null {
   return usedWords === 2 && !runBuffer[1] ? null : { words: runBuffer.slice(0, usedWords), runs: true };
 }
 
-export function unpack(held: PackedPixels | null, into: Int32Array): void {
-  if (!held?.runs) {
-    if (held) into.set(held.words);
+export function unpack(pixels: PackedPixels | null, into: Int32Array): void {
+  if (!pixels?.runs) {
+    if (pixels) into.set(pixels.words);
     else into.fill(0);
     return;
   }
-  const { words } = held;
+  const { words } = pixels;
   let at = 0;
   for (let i = 0; i < words.length; i += 2) into.fill(words[i + 1]!, at, (at += words[i]!));
 }
@@ -72,7 +72,7 @@ export function packedTiles(picture: ImageData): Tile[] {
   for (let y = 0; y < picture.height; y += TILE_SIZE) {
     for (let x = 0; x < picture.width; x += TILE_SIZE) {
       const [w, h] = [Math.min(TILE_SIZE, picture.width - x), Math.min(TILE_SIZE, picture.height - y)];
-      tiles.push({ x, y, w, h, held: packPixels(pixelsIn(picture, x, y, w, h)) });
+      tiles.push({ x, y, w, h, pixels: packPixels(pixelsIn(picture, x, y, w, h)) });
     }
   }
   return tiles;

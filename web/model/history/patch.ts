@@ -7,11 +7,11 @@ const wordsOf = ({ data }: ImageData): Int32Array => new Int32Array(data.buffer)
 const read = (bitmap: Bitmap, x: number, y: number, w: number, h: number): ImageData =>
   penOf(bitmap).getImageData(x, y, w, h);
 
-function packedFrom(bitmap: Bitmap, x: number, y: number, w: number, h: number): Tile["held"] {
+function packedFrom(bitmap: Bitmap, x: number, y: number, w: number, h: number): Tile["pixels"] {
   const image = read(bitmap, x, y, w, h);
-  const held = packPixels(wordsOf(image));
+  const pixels = packPixels(wordsOf(image));
   discard(image);
-  return held;
+  return pixels;
 }
 
 function put(pen: Pen, picture: Bitmap, x: number, y: number): void {
@@ -63,10 +63,10 @@ class Change {
   }
 
   get bytes(): number {
-    const held = this.#tiles.reduce((sum, tile) => sum + (tile.held?.words.byteLength ?? 0), 0);
-    if (!this.#whole) return held;
+    const tileBytes = this.#tiles.reduce((sum, tile) => sum + (tile.pixels?.words.byteLength ?? 0), 0);
+    if (!this.#whole) return tileBytes;
     const { width, height } = this.#whole.before;
-    return held + 8 * width * height;
+    return tileBytes + 8 * width * height;
   }
 
   /** Compresses the next horizontal band of both pictures into tiles. Returns true while bands are left. */
@@ -80,7 +80,7 @@ class Change {
     for (const column of changedColumns(...bands)) {
       const x = column * TILE_SIZE;
       const w = Math.min(TILE_SIZE, width - x);
-      this.#tiles.push({ x, y, w, h, held: packedFrom(this.#isDone ? before : after, x, y, w, h) });
+      this.#tiles.push({ x, y, w, h, pixels: packedFrom(this.#isDone ? before : after, x, y, w, h) });
     }
     bands.forEach(discard);
     this.#row += TILE_SIZE;
@@ -92,9 +92,9 @@ class Change {
   play(pen: Pen, isRedo: boolean, left: number, top: number): void {
     this.#isDone = isRedo;
     if (this.#whole) {
-      // The change isn't completely compressed yet. The tiles made so far contain the pixels for this step, which
-      // `#whole` contains too. The next step goes the other way and needs the other pixels, so start compressing
-      // again.
+      // The change isn't completely compressed yet, so `#whole` still contains the pixels. Delete the tiles made so
+      // far: they contain the pixels for this undo or redo, but the next step is the opposite one and needs the other
+      // pixels.
       this.#tiles = [];
       this.#row = 0;
       put(pen, isRedo ? this.#whole.after : this.#whole.before, left + this.#x, top + this.#y);
@@ -104,10 +104,10 @@ class Change {
       const [x, y] = [left + this.#x + tile.x, top + this.#y + tile.y];
       const image = read(pen.canvas, x, y, tile.w, tile.h);
       const replacedPixels = packPixels(wordsOf(image));
-      unpack(tile.held, wordsOf(image));
+      unpack(tile.pixels, wordsOf(image));
       pen.putImageData(image, x, y);
       discard(image);
-      tile.held = replacedPixels;
+      tile.pixels = replacedPixels;
     }
   }
 }

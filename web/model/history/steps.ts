@@ -9,9 +9,9 @@ import { History, type HistoryApi, type HistoryEntry, isEditing, type StepAction
  * The original `undo` function of each undo step that restores the whole document. If a step has a different function
  * now, a feature has replaced the original.
  */
-const plainUndo = new WeakMap<HistoryEntry, () => void>();
+const originalUndo = new WeakMap<HistoryEntry, () => void>();
 
-export const isDocumentStep = (step: HistoryEntry): boolean => plainUndo.get(step) === step.undo;
+export const isDocumentStep = (step: HistoryEntry): boolean => originalUndo.get(step) === step.undo;
 
 /** Returns an object that identifies the pixels of a drawing: its bitmap, or the compressed pixels. */
 const pixelsIn = (rt: LayerRuntime) => packedOf(rt) ?? bitmapInMemory(rt);
@@ -74,7 +74,7 @@ export function documentStep(
       for (const actions of step.chained ?? []) actions.redo();
     },
   };
-  plainUndo.set(step, step.undo);
+  originalUndo.set(step, step.undo);
   return step;
 }
 

@@ -189,8 +189,8 @@ function orTakeBack<T>(transaction: HistoryTx, work: () => T): T {
 
 /**
  * The edit to which all steps of the current drag of a number or slider belong, and the options for its commit; null if
- * the drag has changed nothing yet. The commit follows at the end of the drag: rules such as "clips of a row don't
- * overlap" must not act on values that are only passed through.
+ * the drag has changed nothing yet. The commit applies rules such as "clips of a row don't overlap". It follows only at
+ * the end of the drag, because these rules must not act on the values in between.
  */
 let dragEdit: { transaction: HistoryTx; options: EditOptions } | null = null;
 let isDragStep = false;

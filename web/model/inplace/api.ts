@@ -85,6 +85,7 @@ export interface InplaceApi {
    * is the outer one.
    */
   hostData(): CompData;
+  /** Returns the settings of the composition that the viewer shows. */
   dispComp(): Composition;
   /**
    * Returns a text that identifies the nested composition that the user is editing: the ids of the layers in which it

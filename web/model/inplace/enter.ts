@@ -62,7 +62,7 @@ function editNested(
 /**
  * Part of `Inplace`: lets the user edit a nested composition while the viewer goes on showing the outer one
  * (`hostId`). `chain` contains the ids of the layers in which the composition is nested, the outermost first. `st`
- * describes what is being edited; null if it is no nested composition.
+ * describes what is being edited; null if no nested composition is.
  */
 export const entering = {
   enter(hostId, chain) {

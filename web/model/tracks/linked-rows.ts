@@ -46,10 +46,11 @@ export function newRowLike(
 
 /**
  * Called after clips were copied from a timeline row whose parent or matte is the row `row`. Returns the row that
- * becomes the parent or matte of the copies: `row` itself, or a row to which all copies of its clips are moved. Returns
- * undefined if neither exists.
+ * becomes the parent or matte of the copies. If the clips of `row` were copied too, this is a row with all their
+ * copies. Otherwise it is `row` itself, or undefined if `row` no longer exists or is in another composition.
  *
- * `clipIdsBefore`: ids of the clips that `row` contained before. `copies`: copies of these clips.
+ * `clipIdsBefore`: ids of the clips that `row` contained before. `copies`: copies of these clips. `isHome`: whether the
+ * copies are in the composition of the original clips.
  */
 function linkedRowForCopies(
   row: string,

@@ -137,9 +137,9 @@ export const links = {
   applyRowLinks(layers: Layer[], comp: Composition): boolean {
     if (!comp.rows) return false;
     const update = new RowLinkUpdate(layers, comp);
-    const alive = rowsInUse(layers, comp);
+    const usedRowIds = rowsInUse(layers, comp);
     for (const [id, meta] of Object.entries(comp.rows)) {
-      if (dropUnusableLinks(id, meta, alive)) update.changed = true;
+      if (dropUnusableLinks(id, meta, usedRowIds)) update.changed = true;
       if (!meta.parent && !meta.matte) continue;
       for (const clip of layers) {
         if (clip.row !== id) continue;
@@ -147,7 +147,7 @@ export const links = {
         update.matte(clip, meta);
       }
     }
-    return deleteUnusedMeta(comp, alive) || update.changed;
+    return deleteUnusedMeta(comp, usedRowIds) || update.changed;
   },
 
   setRowParent(rowId: string, parent: Layer | null, compensate?: boolean): boolean {
@@ -188,10 +188,10 @@ export const rowsInUse = (layers: readonly Layer[], comp: Composition): Set<stri
   new Set([...layers, ...unknownLayersIn(comp)].map((layer) => layer.row));
 
 /** Deletes the settings of rows without clips, and empty settings. */
-export function deleteUnusedMeta(comp: Composition, alive: ReadonlySet<string | undefined>): boolean {
+export function deleteUnusedMeta(comp: Composition, usedRowIds: ReadonlySet<string | undefined>): boolean {
   let changed = false;
   for (const [id, meta] of Object.entries(comp.rows ?? {})) {
-    if (alive.has(id) && Object.keys(meta).length) continue;
+    if (usedRowIds.has(id) && Object.keys(meta).length) continue;
     delete comp.rows![id];
     changed = true;
   }

@@ -5,7 +5,7 @@ import { Tracks, type TracksApi } from "./api";
 
 const MAX_NUMBER = 100_000;
 
-function mark(layers: readonly Layer[]): void {
+function rememberRows(layers: readonly Layer[]): void {
   for (const layer of layers) if (layer.rt) layer.rt.lastRow = layer.row;
 }
 
@@ -17,7 +17,7 @@ function baseOf(layer: Layer, layers: readonly Layer[]): string {
   return text && layers.some((one) => one !== layer && one.name === text) ? text : layer.name;
 }
 
-function changedRow(layer: Layer): boolean {
+function hasChangedRow(layer: Layer): boolean {
   const last = layer.rt?.lastRow;
   return Boolean(last && last !== layer.row && layer.name);
 }
@@ -38,21 +38,21 @@ export const names = {
   _autoName(layers: Layer[]): boolean {
     let changed = false;
     for (const layer of layers) {
-      if (!changedRow(layer)) continue;
+      if (!hasChangedRow(layer)) continue;
       if (!layers.some((one) => one.name === layer.name && one.row !== layer.row)) continue;
       layer.name = Tracks.nextName(baseOf(layer, layers), layers, layer);
       changed = true;
     }
-    mark(layers);
+    rememberRows(layers);
     return changed;
   },
 
   resetRowMarks(): void {
-    mark(Project.allLayers());
+    rememberRows(Project.allLayers());
   },
 } satisfies Partial<TracksApi>;
 
 App.on("project:changed", ({ restored }) => {
   if (restored) Tracks.resetRowMarks();
-  else mark(App.project.layers.filter((layer) => !layer.rt?.lastRow));
+  else rememberRows(App.project.layers.filter((layer) => !layer.rt?.lastRow));
 });

@@ -14,9 +14,9 @@ declare module "../../core/defs" {
      */
     inStepWith?(layer: Layer): Layer | null;
     /**
-     * Only for layer types with `inStepWith`. Called when an edit removes time from the other clip: before `at`, or
-     * after `at` if `isAfter` is set. The returned function removes this number of seconds from the layer's content. A
-     * negative number inserts time, and 0 restores the original content.
+     * Only for layer types with `inStepWith`. Called when an edit removes time from the clip that `inStepWith` returns:
+     * before `at`, or after `at` if `isAfter` is set. The returned function removes this number of seconds from the
+     * layer's content. A negative number inserts time, and 0 restores the original content.
      */
     removeTime?(layer: Layer, at: number, isAfter: boolean): (seconds: number) => void;
   }
@@ -145,8 +145,8 @@ function shiftKeysAfter({ layer, props }: ClipWithMovedKeys, at: number, delta: 
 export function shiftFrom(at: number, options: ShiftOptions): Shift {
   const { rowId, allRows = false, exclude = [], withLocked = false, shortened } = options;
   const excludedIds = new Set(exclude);
-  const free = Tracks.rows().filter(({ clips }) => withLocked || !clips.some(({ locked }) => locked));
-  const rows = free
+  const movableRows = Tracks.rows().filter(({ clips }) => withLocked || !clips.some(({ locked }) => locked));
+  const rows = movableRows
     .filter(({ id }) => allRows || id === rowId)
     .map(({ id, clips }) => ({ id, clips: clips.filter((clip) => !excludedIds.has(clip.id)) }));
   const clips = rows.flatMap((row) => row.clips);
@@ -162,10 +162,10 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
     const pieces = leader ? piecesOf(leader) : [];
     const isShortened = pieces.some(({ id }) => id === shortened?.id);
     const removedAt = isShortened ? shortened!.start : at;
-    // The content of `clip` follows another clip (`leader`), as the loudness of a sound follows this sound. The leader
-    // only moves here if it is cut at this place, and only then does the content move too.
-    const isCut = isShortened || pieces.some((piece) => moving.has(piece));
-    if (isCut && clip.start + clip.dur > removedAt + Tracks.EPS)
+    // The content of `clip` must stay in step with the clip `leader`. For example, `clip` stores the loudness of the
+    // sound that `leader` plays. So the content only changes if the edit shortens the leader or moves a part of it.
+    const doesLeaderChange = isShortened || pieces.some((piece) => moving.has(piece));
+    if (doesLeaderChange && clip.start + clip.dur > removedAt + Tracks.EPS)
       contents.set(clip, App.layerType(clip)!.removeTime!(clip, removedAt, isShortened));
   }
   const limits = rows.map((row) => ({ id: row.id, least: minShiftOf(row.clips, moving, contents) }));
@@ -178,7 +178,7 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
     spanners,
     minDelta: limit.least,
     heldBy: limit.id,
-    ownRow: free.some(({ id }) => id === rowId),
+    ownRow: movableRows.some(({ id }) => id === rowId),
     apply(delta) {
       for (const { layer, start, keys } of movers) {
         layer.start = delta ? util.exactTime(start + delta) : start;

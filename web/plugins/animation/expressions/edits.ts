@@ -3,7 +3,7 @@ import type { Layer } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim, type LayerExpression } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
-import { record } from "./errors";
+import { recordError } from "./errors";
 import { forgetDeleted } from "./meant";
 import { keyOf } from "./running";
 
@@ -64,6 +64,6 @@ export function remove(layerId: string, prop: string): void {
     const layer = App.getLayer(layerId);
     if (layer?.expr) delete layer.expr[prop];
   });
-  record(keyOf(layerId, prop), null);
+  recordError(keyOf(layerId, prop), null);
   close(layerId, prop);
 }

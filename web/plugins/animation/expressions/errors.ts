@@ -16,7 +16,7 @@ export const allErrors = (): ReadonlyMap<string, string> => messages;
 export const errorOf = (layerId: string, prop: string): string | null =>
   messages.get(keyOf(layerId, prop)) ?? null;
 
-export function record(key: string, msg: string | null): void {
+export function recordError(key: string, msg: string | null): void {
   const before = messages.get(key) ?? null;
   if (before === msg) return;
   if (msg === null) messages.delete(key);

@@ -2,7 +2,7 @@ import type { Layer, PropValue } from "../../../core/records";
 import { Renderer } from "../../../engine/renderer/api";
 import { environmentOf } from "./environment";
 import { evaluatedPropertyAt } from "./environment/place";
-import { record } from "./errors";
+import { recordError } from "./errors";
 import { evaluateOnce, isRunning, keyOf, type Result, runningCount } from "./running";
 import { compile, evaluate, failureText } from "./script";
 import { listOf, numberOf } from "./script/convert";
@@ -53,7 +53,7 @@ function resultOf(layer: Layer, prop: string, t: number, keyed: PropValue): Resu
  */
 export function finalValue(layer: Layer, prop: string, t: number, keyed: PropValue): PropValue {
   const { value, failure } = resultOf(layer, prop, t, keyed);
-  record(keyOf(layer.id, prop), failure);
+  recordError(keyOf(layer.id, prop), failure);
   // The result may be shared by several callers, which could change it.
   return Array.isArray(value) ? value.slice() : value;
 }

@@ -51,10 +51,10 @@ interface Reference {
 }
 
 /**
- * Returns the layer that replaces the deleted layer `id`. `call` is the call that refers to the deleted layer, and
- * `home` contains the layers among which it was searched.
+ * Returns the layer that replaces the deleted layer `id`, to which `call` refers. `searchedLayers`: the layers among
+ * which the call looks for its layer.
  */
-type SuccessorOf = (id: string, call: NamingCall, home: readonly Layer[]) => Layer | undefined;
+type SuccessorOf = (id: string, call: NamingCall, searchedLayers: readonly Layer[]) => Layer | undefined;
 
 /** Finds the layers and compositions to which the names and numbers in one expression refer. */
 class Meaning {
@@ -80,12 +80,15 @@ class Meaning {
     return App.project.comps.get(id ?? "") ?? compByName(name);
   }
 
-  /** Returns the composition in which the script searches the layer. */
+  /** Returns the composition in which the call looks for its layer. */
   #searchedComp({ inComp }: NamingCall): CompData | undefined {
     return inComp === undefined ? this.ownComp : this.#compNamed(inComp);
   }
 
-  /** Finds the layer to which the call refers: the same one as before, or the one that has replaced it. */
+  /**
+   * Finds the layer to which the call refers. This is the layer whose id was stored, or if this layer was deleted, the
+   * one that has replaced it.
+   */
   #referenceOf(call: NamingCall): Reference {
     const text = callText(call.kind, call.nameOrNumber, call.inComp);
     const id = this.expression.layers?.[text];
@@ -159,8 +162,8 @@ class Meaning {
   }
 
   /**
-   * Whether the text alone, without the stored ids, leads to the same layers. Another program that gets only the text
-   * then calculates the same.
+   * Whether the text alone leads to the same layers as the stored ids. If so, a program that gets only the text
+   * calculates the same values.
    */
   isClear(): boolean {
     return this.#calls.every((call, i) => {

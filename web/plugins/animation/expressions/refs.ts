@@ -18,8 +18,8 @@ function replaced(ids: unknown, ref: (id: string, call: string) => string | null
 function visit({ expr }: Layer, ref: RefVisitor): void {
   for (const expression of Object.values(util.isRecord(expr) ? (expr as NonNullable<typeof expr>) : {})) {
     if (!util.isRecord(expression)) continue;
-    // If the layer is no longer available, for example in another project, its name may refer to another layer. A
-    // number must not, so its id is replaced by an empty one.
+    // In another project, the layer may be missing. If the text contains the layer's name, it may then refer to another
+    // layer with this name. A number would refer to an arbitrary layer. An empty id prevents this.
     const layers = replaced(
       expression.layers,
       (id, call) => (id && ref("layer", id, "namesake")) ?? (hasNumber(call) ? "" : null),

@@ -11,10 +11,11 @@ import type { NamingCall } from "./naming-calls";
 export type LayersBefore = ReadonlyMap<string, { layer: Layer; name: string }>;
 
 export function noteLayers(): LayersBefore {
-  const layers = [...App.project.comps.values()].flatMap((searchedLayers) => searchedLayers.layers);
+  const layers = [...App.project.comps.values()].flatMap((data) => data.layers);
   return new Map(layers.map((layer) => [layer.id, { layer, name: layer.name }]));
 }
 
+/** Returns the layers that move this one when it begins: its parents, and the layers that move these. */
 const carriersOf = (layer: Layer): Layer[] => Renderer.carriersOf(layer, layer.start);
 
 const numberOf = ({ id }: Layer): number => Project.idNum(id);
@@ -41,10 +42,10 @@ export class Successors {
   }
 
   /**
-   * Whether the layer may replace the deleted layer `id` in an expression of the layer `follower`. It may if it moves
-   * the follower. Otherwise, everything that it needs, and everything that needs it, must be attached to the parent of
-   * the follower or of the deleted layer, such as the trunk of their figure. So a new layer that isn't connected to
-   * anything yet may replace every other layer, but the head of another figure may not.
+   * Whether the layer may replace the deleted layer `id` in an expression of the layer `follower`. A layer that moves
+   * the follower always may. Any other layer may only if all layers that it needs, and all layers that need it, are
+   * attached to the parent of the follower or of the deleted layer, such as the trunk of their figure. So the head of
+   * another figure may not, but a new layer that isn't connected to any other layer yet may.
    */
   #mayReplace(layer: Layer, follower: Layer, id: string): boolean {
     return Renderer.within({ cur: Project.getCompData(Project.compIdOf(follower.id)) }, () => {
@@ -61,8 +62,8 @@ export class Successors {
 
   /**
    * Whether the current edit has made the layer a possible replacement: the edit has added it, has given it the name
-   * that is searched, or has deleted the older layer `id`. So nothing changes in a finished project while the user
-   * works on something else.
+   * `wanted`, or has deleted the older layer `id`. So nothing changes in a finished project while the user works on
+   * something else.
    */
   #isNewlyAvailable(layer: Layer, id: string, wanted: string | undefined): boolean {
     const known = this.before.get(layer.id);
@@ -81,8 +82,8 @@ export class Successors {
     { kind, nameOrNumber }: NamingCall,
     searchedLayers: readonly Layer[],
   ): Layer | undefined {
-    // If the expression contains the number of the deleted layer, another layer has this number now. So the name of the
-    // deleted layer is searched instead.
+    // If the expression contains the number of the deleted layer, another layer has this number now. So look for the
+    // name of the deleted layer instead.
     const name = typeof nameOrNumber === "number" ? this.before.get(id)?.name : nameOrNumber;
     if (name === undefined && nameOrNumber !== undefined) return undefined;
     const isSought = (layer: Layer) =>

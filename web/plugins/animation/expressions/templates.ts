@@ -5,12 +5,12 @@ export interface Template {
   number: string;
 }
 
-const same = (label: string, text: string): Template => ({ label, list: text, number: text });
+const withSameText = (label: string, text: string): Template => ({ label, list: text, number: text });
 
 export const TEMPLATES: readonly Template[] = [
   { label: "Lắc nhẹ (wiggle)", list: "wiggle(2, 30)", number: "wiggle(2, 10)" },
-  same("Lặp keyframe (loopOut)", 'loopOut("cycle")'),
-  same("Lặp qua lại (pingpong)", 'loopOut("pingpong")'),
+  withSameText("Lặp keyframe (loopOut)", 'loopOut("cycle")'),
+  withSameText("Lặp qua lại (pingpong)", 'loopOut("pingpong")'),
   {
     label: "Theo sóng sin",
     list: "add(value, [Math.sin(time * 4) * 40, 0])",

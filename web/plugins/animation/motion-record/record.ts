@@ -23,14 +23,14 @@ let runningRecording: MotionRecording | null = null;
 let lastTrail: { trail: readonly Pair[]; time: number } | null = null;
 
 /**
- * The result of a recording for one property: times in seconds (`ts`), the value at each time (`vs`), and the start
- * and end of the recording (`span`).
+ * The result of a recording for one property: times in seconds, the value at each time, and the start and end of the
+ * recording (`span`).
  */
 interface Recorded {
   layerId: string;
   prop: string;
-  ts: number[];
-  vs: Pair[];
+  times: number[];
+  values: Pair[];
   span: [number, number];
 }
 
@@ -45,28 +45,28 @@ function keyframesFor({ layerId, prop, ts, vs }: MotionRecording["items"][number
     {
       layerId,
       prop,
-      ts: neededIndices.map((i) => evenSamples.ts[i]!),
-      vs: neededIndices.map((i) => smoothValues[i]!),
+      times: neededIndices.map((i) => evenSamples.ts[i]!),
+      values: neededIndices.map((i) => smoothValues[i]!),
       span: [evenSamples.ts[0]!, evenSamples.ts.at(-1)!],
     },
   ];
 }
 
 /** Creates keyframes from the recorded values of one property, and returns the ids of the keyframes. */
-function createKeys(layer: Layer, { prop, ts, vs, span: [from, to] }: Recorded): string[] {
+function createKeys(layer: Layer, { prop, times, values, span: [from, to] }: Recorded): string[] {
   const isInside = (t: number) => t >= from - MAX_TIME_ERROR && t <= to + MAX_TIME_ERROR;
   if (MotionRec.options.overwrite && layer.keys[prop]) {
     layer.keys[prop] = layer.keys[prop].filter(({ t }) => !isInside(t));
   }
   layer.expanded = true;
-  const keys = ts.map((t, i) => Anim.setKey(layer, prop, t, vs[i]!));
+  const keys = times.map((t, i) => Anim.setKey(layer, prop, t, values[i]!));
   for (const key of keys) Anim.setInterp(key, "linear");
   return keys.map(({ id }) => id);
 }
 
 /**
- * Creates keyframes from the recorded values on all parts of the layer, if it was cut. Returns the ids of those on the
- * part where the recording began.
+ * Creates keyframes from the recorded values on all parts of the layer, if it was cut. Returns the ids of the
+ * keyframes on the part where the recording began.
  */
 function createKeysAlong(recorded: Recorded): string[] {
   const layer = App.getLayer(recorded.layerId);

@@ -12,14 +12,14 @@ import { speed } from "./options";
 
 /**
  * One recorded property, with the times (`ts`) and values (`vs`) of its samples. The layer is looked up by its id,
- * because undo may replace it. `rts` contains the runtime data of all parts of the layer, if it was cut. They must be
- * cleaned up at the end even if the layer no longer exists.
+ * because undo may replace it. `runtimes` contains the runtime data of all parts of the layer, if it was cut. This
+ * data must be cleaned up at the end even if the layer no longer exists.
  */
 interface RecordedSamples {
   layerId: string;
   prop: string;
   kind: RecordedKind;
-  rts: LayerRuntime[];
+  runtimes: LayerRuntime[];
   ts: number[];
   vs: Pair[];
   /**
@@ -52,9 +52,9 @@ export class MotionRecording {
     this.items = targets.map(({ layer, prop, pinId }) => {
       const cur = (Anim.valueRaw(layer, prop, time) as Pair).slice(0, 2) as Pair;
       const rec = { kind, id: pinId, cur, curT: time };
-      const rts = piecesOf(layer).map(({ rt }) => Object.assign(rt, { rec }));
+      const runtimes = piecesOf(layer).map(({ rt }) => Object.assign(rt, { rec }));
       const grab = minus(cur, this.#underPointer(layer, time));
-      return { layerId: layer.id, prop, kind, rts, ts: [], vs: [], grab };
+      return { layerId: layer.id, prop, kind, runtimes, ts: [], vs: [], grab };
     });
     this.#sample();
     this.#removeListeners.push(
@@ -89,7 +89,7 @@ export class MotionRecording {
       const value = plus(this.#underPointer(pieceAt(layer, time), time), item.grab);
       item.ts.push(time);
       item.vs.push(value);
-      for (const { rec } of item.rts) if (rec) Object.assign(rec, { cur: value, curT: time });
+      for (const { rec } of item.runtimes) if (rec) Object.assign(rec, { cur: value, curT: time });
     }
     this.trail.push([...this.pointer]);
     Renderer.request();
@@ -98,7 +98,7 @@ export class MotionRecording {
   /** Ends the recording. Everything is restored except the playhead, which stays where it is. */
   end(): void {
     for (const removeListener of this.#removeListeners) removeListener();
-    for (const rt of this.items.flatMap(({ rts }) => rts)) delete rt.rec;
+    for (const rt of this.items.flatMap(({ runtimes }) => runtimes)) delete rt.rec;
     if (Engine.playing) Engine.pause();
     Engine.rate = 1;
     Engine.loop = this.#loopBefore;

@@ -17,7 +17,7 @@ import { choosing } from "./choices";
 import { decode, encode } from "./data";
 import { sliderKeys, withoutNeedlessPoints } from "./keys";
 import { levels } from "./level";
-import { applyLinks, changedBy, linking, reframeLinks } from "./links";
+import { applyLinks, linkedProperties, linking, reframeLinks } from "./links";
 import { measure } from "./measure";
 import { prefs } from "./prefs";
 import { removeTime } from "./remove-time";
@@ -174,7 +174,7 @@ test("a layer that a sound moves stays at loud and at silent moments when it get
   const moving = ["posX", "posY", "rotation"].map((prop) => link({ amp: sound.id, prop, min: 0, max: -40 }));
   const links = [...moving, link({ amp: sound.id, prop: "scaleY", min: 100, max: 170 })];
   const drivers = [
-    stateModifiers.add({ id: "amplitude-links", run: applyLinks, changes: changedBy }),
+    stateModifiers.add({ id: "amplitude-links", run: applyLinks, changes: linkedProperties }),
     reframed.add({ id: "amplitude-links", run: reframeLinks }),
   ];
   const layer = clip({ dur: 9, pos: [5, 6], links });

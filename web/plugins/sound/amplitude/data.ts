@@ -41,7 +41,7 @@ export function decode(text: unknown): Uint8Array {
 export function bytesOf(layer: Layer): Uint8Array {
   const { rt } = layer;
   const { values } = dataOf(layer);
-  // Undo restores the text, but not the runtime data.
+  // Undo may have restored an older text (`values`). Then decode this text again.
   if (!rt.vals || rt.valsText !== values) Object.assign(rt, { vals: decode(values), valsText: values });
   return rt.vals!;
 }

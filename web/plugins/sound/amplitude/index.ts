@@ -8,7 +8,7 @@ import { converting } from "./convert";
 import { sliderKeys } from "./keys";
 import { addLanes } from "./lanes";
 import { levels } from "./level";
-import { applyLinks, changedBy, copyLinks, linking, reframeLinks } from "./links";
+import { applyLinks, copyLinks, linkedProperties, linking, reframeLinks } from "./links";
 import { prefs } from "./prefs";
 import "./dialog";
 import "./key-commands";
@@ -30,7 +30,7 @@ stateModifiers.add({
   id: "amplitude-links",
   order: 10,
   run: applyLinks,
-  changes: changedBy,
+  changes: linkedProperties,
   label: () => "Liên kết biên độ",
 });
 

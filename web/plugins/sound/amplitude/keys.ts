@@ -55,8 +55,8 @@ export function withoutNeedlessPoints(points: readonly LevelPoint[], tolerance: 
 function numbersPerValue(layer: Layer, prop: string): number {
   const def = Anim.PROPS[prop] ?? accessors.sorted().find((one) => one.match(prop));
   const value = Anim.valueRaw(layer, prop, App.state.time);
-  const width = Array.isArray(value) ? value.length : (def?.dim ?? 1);
-  return def && width <= 2 ? width : 0;
+  const count = Array.isArray(value) ? value.length : (def?.dim ?? 1);
+  return def && count <= 2 ? count : 0;
 }
 
 /** Pastes keyframes onto a property as one undo step, and reports the result to the user. */

@@ -149,8 +149,9 @@ function nestedClipsThatWereCut(): Layer[] {
 }
 
 /**
- * Like `secondPartOfCutSound`, but for a layer that moves with a sound of an unrelated composition: neither
- * composition contains the other. Times can't be converted between them, so `time` is used for both compositions.
+ * A layer can move with a sound of an unrelated composition: neither composition contains the other. If the clip that
+ * shows the sound's composition was cut, returns the copy of the sound that is heard at `time`. Times can't be
+ * converted between unrelated compositions, so `time` is used for both.
  */
 function secondPartInUnrelatedComp({ layer, home }: FoundLayer, time: number): LayerAtTime | null {
   const cutClips = nestedClipsThatWereCut();

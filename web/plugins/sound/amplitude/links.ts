@@ -28,7 +28,7 @@ const targetsOf = (layer: Layer): AmplitudeLink[] =>
   layer.links ? linksOf(layer).filter(({ prop }) => Object.hasOwn(LINK_PROPS, prop)) : [];
 
 /** Returns the properties of the layer that follow the loudness of sounds. */
-export const changedBy = (layer: Layer): (keyof LayerState)[] =>
+export const linkedProperties = (layer: Layer): (keyof LayerState)[] =>
   targetsOf(layer).map(({ prop }) => LINK_PROPS[prop]!.changes);
 
 export function applyLinks(layer: Layer, t: number, state: LayerState): void {

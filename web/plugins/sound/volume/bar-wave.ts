@@ -19,6 +19,7 @@ const CANVAS_WIDTH_PX = 400;
  */
 class BarWave {
   readonly el = util.h("div", { class: "svl-vol" });
+  /** Contains everything on which the drawn waveform depends. If it changes, all canvases are drawn again. */
   #looks = "";
   #canvases = new Map<number, HTMLCanvasElement>();
 

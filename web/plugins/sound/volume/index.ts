@@ -24,14 +24,14 @@ barDecorators.add({
 /** Redraw the timelines when waveform data have been read. */
 App.on("wavex:peaks", scheduleTimelines);
 
-let pending = false;
+let isUpdatePending = false;
 
 /** Apply changes of the project to the sound that is playing. Several changes in a row are applied together. */
 App.on("project:changed", () => {
-  if (pending) return;
-  pending = true;
+  if (isUpdatePending) return;
+  isUpdatePending = true;
   setTimeout(() => {
-    pending = false;
+    isUpdatePending = false;
     Engine.syncMedia(Engine.playing);
     Engine.scheduleGains();
   });

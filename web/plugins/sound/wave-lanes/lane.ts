@@ -42,23 +42,24 @@ function canvasFor(canvas: HTMLCanvasElement, track: HTMLElement): HTMLCanvasEle
   return copy;
 }
 
-function box(layer: Layer, pps: number, from: number, track: HTMLElement): HTMLElement {
+function waveformBox(layer: Layer, pps: number, from: number, track: HTMLElement): HTMLElement {
   const left = layer.start * pps;
   const width = Math.max(2, Math.round(layer.dur * pps));
   const picture = canvasFor(WaveX.canvasOf(layer, pps, from - left), track);
   return h("div", { class: "tl-wavex-box", style: { left: `${left}px`, width: `${width}px` } }, picture);
 }
 
-const leadOf = ({ clips }: Row): Layer => clips.find((clip) => clip.wavex && WaveX.kindOf(clip)) ?? clips[0]!;
+const clipWithOpenLane = ({ clips }: Row): Layer =>
+  clips.find((clip) => clip.wavex && WaveX.kindOf(clip)) ?? clips[0]!;
 
 function fillLane(el: HTMLElement, row: Row, clips: readonly Layer[], pps: number, from: number): void {
-  const lead = leadOf(row);
-  const kind = kindOf(lead);
-  el.dataset.wavex = lead.id;
+  const clipOfLane = clipWithOpenLane(row);
+  const kind = kindOf(clipOfLane);
+  el.dataset.wavex = clipOfLane.id;
   const track = el.querySelector<HTMLElement>(".tl-track") ?? h("div", { class: "tl-track" });
   const title = HINT + (kind?.hint ?? "");
-  const name = h("span", { class: "tl-name", title }, iconEl("wave", 13), kind?.label(lead));
-  const boxes = clips.map((clip) => box(clip, pps, from, track));
+  const name = h("span", { class: "tl-name", title }, iconEl("wave", 13), kind?.label(clipOfLane));
+  const boxes = clips.map((clip) => waveformBox(clip, pps, from, track));
   track.replaceChildren(...boxes);
   el.replaceChildren(h("div", { class: "tl-head" }, name), track);
 }

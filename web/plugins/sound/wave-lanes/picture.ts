@@ -23,7 +23,7 @@ const COLORS = {
 };
 
 /** The canvas area for a waveform, in pixels of the page. `timeAt` converts a column into a time. */
-interface Frame {
+interface WaveformArea {
   ctx: CanvasRenderingContext2D;
   width: number;
   height: number;
@@ -32,7 +32,7 @@ interface Frame {
   timeAt(x: number): number;
 }
 
-function drawBack({ ctx, width, height }: Frame): void {
+function drawBack({ ctx, width, height }: WaveformArea): void {
   ctx.fillStyle = COLORS.back;
   ctx.fillRect(0, 0, width, height);
   for (const [part, color] of [
@@ -56,7 +56,7 @@ interface Column {
 }
 
 function columnsOf(
-  { width, pixelWidth, timeAt }: Frame,
+  { width, pixelWidth, timeAt }: WaveformArea,
   sound: MediaPeaks,
   kind: WaveKind,
   layer: Layer,
@@ -85,7 +85,7 @@ interface Span {
  * Fills columns of a waveform with one colour. Neighbouring columns are joined into one outline, which is faster than
  * thousands of separate bars.
  */
-function fillSpans({ ctx, pixelWidth }: Frame, color: string, spans: readonly Span[]): void {
+function fillSpans({ ctx, pixelWidth }: WaveformArea, color: string, spans: readonly Span[]): void {
   ctx.fillStyle = color;
   ctx.beginPath();
   for (let from = 0, to = 1; from < spans.length; from = to++) {
@@ -104,10 +104,10 @@ function fillSpans({ ctx, pixelWidth }: Frame, color: string, spans: readonly Sp
   ctx.fill();
 }
 
-function drawSound(frame: Frame, sound: MediaPeaks, kind: WaveKind, layer: Layer): void {
-  const { height } = frame;
+function drawSound(area: WaveformArea, sound: MediaPeaks, kind: WaveKind, layer: Layer): void {
+  const { height } = area;
   const mid = height / 2;
-  const columns = columnsOf(frame, sound, kind, layer);
+  const columns = columnsOf(area, sound, kind, layer);
   const span = (x: number, low: number, high: number): Span => {
     const top = mid - high * (mid - 2);
     return { x, top, bottom: top + Math.max(1, (high - low) * (mid - 2)) };
@@ -118,21 +118,21 @@ function drawSound(frame: Frame, sound: MediaPeaks, kind: WaveKind, layer: Layer
     .map(({ x, low, high, gain }) => span(x, Math.max(-1, low * gain), Math.min(1, high * gain)));
   const above = columns.filter(({ high, gain }) => high * gain > 1);
   const below = columns.filter(({ low, gain }) => low * gain < -1);
-  fillSpans(frame, COLORS.raw, faint);
-  fillSpans(frame, COLORS.heard, heard);
+  fillSpans(area, COLORS.raw, faint);
+  fillSpans(area, COLORS.heard, heard);
   fillSpans(
-    frame,
+    area,
     COLORS.over,
     above.map(({ x }) => ({ x, top: 0, bottom: 2 })),
   );
   fillSpans(
-    frame,
+    area,
     COLORS.over,
     below.map(({ x }) => ({ x, top: height - 2, bottom: height })),
   );
 }
 
-function drawCurve({ ctx, width, height, timeAt }: Frame, kind: WaveKind, layer: Layer): void {
+function drawCurve({ ctx, width, height, timeAt }: WaveformArea, kind: WaveKind, layer: Layer): void {
   const { curve } = kind;
   if (!curve) return;
   ctx.strokeStyle = curve.color;
@@ -149,7 +149,7 @@ function drawCurve({ ctx, width, height, timeAt }: Frame, kind: WaveKind, layer:
   ctx.stroke();
 }
 
-function drawText({ ctx, height }: Frame, text: string): void {
+function drawText({ ctx, height }: WaveformArea, text: string): void {
   ctx.font = "11px sans-serif";
   ctx.textBaseline = "middle";
   // Clear the middle line behind the text.
@@ -159,15 +159,15 @@ function drawText({ ctx, height }: Frame, text: string): void {
   ctx.fillText(text, 6, height / 2);
 }
 
-function draw(frame: Frame, kind: WaveKind, layer: Layer): void {
+function draw(area: WaveformArea, kind: WaveKind, layer: Layer): void {
   const item = kind.media(layer);
   const sound = MediaSound.peaks(item);
-  drawBack(frame);
-  if (sound && "peaks" in sound) drawSound(frame, sound, kind, layer);
-  drawCurve(frame, kind, layer);
-  if (!item?.url) drawText(frame, "Không tìm thấy âm thanh nguồn");
-  else if (!sound) drawText(frame, "Đang đọc sóng âm…");
-  else if ("none" in sound) drawText(frame, "Không có tiếng");
+  drawBack(area);
+  if (sound && "peaks" in sound) drawSound(area, sound, kind, layer);
+  drawCurve(area, kind, layer);
+  if (!item?.url) drawText(area, "Không tìm thấy âm thanh nguồn");
+  else if (!sound) drawText(area, "Đang đọc sóng âm…");
+  else if ("none" in sound) drawText(area, "Không có tiếng");
 }
 
 /**

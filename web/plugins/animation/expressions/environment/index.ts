@@ -21,8 +21,8 @@ const called =
     new ScriptFunction("", (args) => run(property, args));
 
 /**
- * Makes a function available to the expressions of all properties. Its result must not depend on the property to
- * which an expression belongs, so all expressions share one function object.
+ * Makes a function available to the expressions of all properties. All expressions share one function object, so the
+ * function's result must not depend on the property to which an expression belongs.
  */
 const sameForAllProperties = (run: Run): Names[string] => {
   const func = new ScriptFunction("", run);

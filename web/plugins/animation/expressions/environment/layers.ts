@@ -156,7 +156,8 @@ export function layerObject(layer: Layer, t: number, scope: CompositionScope): R
 }
 
 /**
- * Finds a layer by the object that represents it, by an object with `index` and `name`, by its index or by its name.
+ * Finds the layer that a script means. `sought` is the layer's name, its number, the object that represents the layer,
+ * or another object with the members `index` and `name`.
  */
 export function findLayer(layers: readonly Layer[], sought: Value): Layer {
   const known = isObject(sought) && layerOfObject.get(sought);
@@ -209,7 +210,7 @@ function soughtLayer(at: CompAt, sought: Value): LayerAt {
   if (id !== undefined) return layerById(id, at) ?? noLayer(sought);
   const { scope, t } = at;
   const found = findLayer(scope.layers, sought);
-  // The parts of a cut clip share a name, but not a number.
+  // All parts of a cut clip have the same name, so a name means the part that is shown now. A number means one part.
   return { layer: typeof sought === "string" ? pieceAt(found, t, scope.layers) : found, t, scope };
 }
 

@@ -37,6 +37,7 @@ export function checkLength(length: number): void {
   if (length > MAX_LENGTH) throw new BudgetExceeded("Biểu thức tạo chuỗi hoặc mảng quá dài");
 }
 
+/** Counts the call of a script function. `leave` must be called when the function has ended. */
 export function enter(levels: number, steps: number): void {
   countSteps(steps);
   usedBudget.levels += levels;

@@ -98,7 +98,7 @@ export function set(target: Value, key: Value, value: Value): void {
   else if (target instanceof ScriptObject) {
     target.fields.set(textOf(key), value);
     checkLength(target.fields.size);
-  } else if (target instanceof ScriptFunction && target.own)
+  } else if (target instanceof ScriptFunction && target.isFromScript)
     (target.fields ??= new Map()).set(textOf(key), value);
   else if (target instanceof ScriptRegExp && key === "lastIndex")
     target.lastIndex = Math.max(0, listIndexOf(value));

@@ -64,6 +64,6 @@ export const OPERATIONS: Record<BinaryOperator, Operation> = {
   in: (a, b) => has(b, a),
   instanceof(a, b) {
     if (!(b instanceof ScriptFunction)) return failType("Vế phải của instanceof không phải là hàm");
-    return b.made ? b.made(a) : a instanceof ScriptObject && a.maker === b;
+    return b.isInstance ? b.isInstance(a) : a instanceof ScriptObject && a.maker === b;
   },
 };

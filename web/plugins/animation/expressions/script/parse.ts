@@ -1,10 +1,11 @@
 import { type AnyNode, type Program, parse } from "acorn";
-import { inside, isFunction } from "./walk";
+import { childNodes, isFunction } from "./walk";
 
 /** Maximum depth of a syntax tree. The browser's stack may be too small for deeper trees. */
 const MAX_TREE_DEPTH = 250;
 
-const REFUSED: Partial<Record<AnyNode["type"], string>> = {
+/** Language features that scripts can't use: for each type of syntax node, the name that the error message shows. */
+const UNSUPPORTED: Partial<Record<AnyNode["type"], string>> = {
   AwaitExpression: "await",
   ClassDeclaration: "class",
   ClassExpression: "class",
@@ -63,20 +64,20 @@ export const levelsOf = (node: AnyNode): number => treeSizes.get(node)?.levels ?
 export const stepsOf = (node: AnyNode): number =>
   1 + Math.floor((treeSizes.get(node)?.nodes ?? 0) / NODES_PER_STEP);
 
-function refusedOf(node: AnyNode): string | undefined {
+function unsupportedFeatureOf(node: AnyNode): string | undefined {
   if (isFunction(node) && "async" in node && node.async) return "async";
   if (isFunction(node) && "generator" in node && node.generator) return "function*";
   if (node.type === "Property" && node.kind !== "init") return "get và set trong đối tượng";
   if (node.type === "Literal" && node.bigint) return "số BigInt";
-  return REFUSED[node.type];
+  return UNSUPPORTED[node.type];
 }
 
 function check(node: AnyNode, depth: number): TreeSize {
-  const refused = refusedOf(node);
-  if (refused) throw new SyntaxError(`không dùng được ${refused} trong biểu thức`);
+  const unsupported = unsupportedFeatureOf(node);
+  if (unsupported) throw new SyntaxError(`không dùng được ${unsupported} trong biểu thức`);
   if (depth > MAX_TREE_DEPTH) throw new SyntaxError(TOO_DEEP);
   const own: TreeSize = { levels: 1, nodes: 1 };
-  for (const one of inside(node)) {
+  for (const one of childNodes(node)) {
     const { levels, nodes } = check(one, depth + 1);
     own.levels = Math.max(own.levels, levels + 1);
     own.nodes += nodes;

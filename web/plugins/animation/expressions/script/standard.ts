@@ -34,9 +34,9 @@ function shared(table: Members): ReadOnlyObject {
 /** Properties of a constructor such as `Array`. */
 interface ConstructorOptions {
   /** Creates an object when a script uses `new`. */
-  make?: ScriptFunction["make"];
+  create?: ScriptFunction["create"];
   /** Implements `instanceof`. */
-  made?: ScriptFunction["made"];
+  isInstance?: ScriptFunction["isInstance"];
   /** Members of the constructor itself, such as `Array.isArray`. */
   members?: Members;
 }
@@ -44,10 +44,10 @@ interface ConstructorOptions {
 function constructorFunction(
   name: string,
   run: Run,
-  { make, made, members: table }: ConstructorOptions = {},
+  { create, isInstance, members: table }: ConstructorOptions = {},
 ): ScriptFunction {
   const func = new ScriptFunction(name, run, 1);
-  return Object.assign(func, { make, made, fields: table && members(table) });
+  return Object.assign(func, { create, isInstance, fields: table && members(table) });
 }
 
 const MATH_FUNCTIONS = [
@@ -177,8 +177,8 @@ const listFrom: Run = ([source, change]) => {
 };
 
 const LIST = constructorFunction("Array", newList, {
-  make: (args) => newList(args, undefined),
-  made: Array.isArray,
+  create: (args) => newList(args, undefined),
+  isInstance: Array.isArray,
   members: { isArray: ([value]) => Array.isArray(value), from: listFrom, of: (args) => args.slice() },
 });
 
@@ -198,8 +198,8 @@ function assign([target, ...sources]: Value[]): Value {
 const toObject = ([value]: Value[]): Value => (isObject(value) ? value : new ScriptObject());
 
 const OBJECT = constructorFunction("Object", toObject, {
-  make: toObject,
-  made: isObject,
+  create: toObject,
+  isInstance: isObject,
   members: {
     assign,
     entries,
@@ -244,24 +244,24 @@ export const STANDARD: ReadonlyMap<string, Value> = new Map<string, Value>([
   [
     "Error",
     constructorFunction("Error", newError, {
-      make: newError,
-      made: (value) => value instanceof ScriptObject && value.kind !== "Object",
+      create: newError,
+      isInstance: (value) => value instanceof ScriptObject && value.kind !== "Object",
     }),
   ],
   [
     "RegExp",
     constructorFunction("RegExp", newPattern, {
-      make: newPattern,
-      made: (value) => value instanceof ScriptRegExp,
+      create: newPattern,
+      isInstance: (value) => value instanceof ScriptRegExp,
     }),
   ],
 ]);
 
 /** Creates an object as `new` does. */
 export function construct(maker: Value, args: Value[]): Value {
-  if (!(maker instanceof ScriptFunction) || !(maker.make || maker.own))
+  if (!(maker instanceof ScriptFunction) || !(maker.create || maker.isFromScript))
     return failType("Giá trị không dùng được với new");
-  if (maker.make) return maker.make(args);
+  if (maker.create) return maker.create(args);
   const object = new ScriptObject();
   object.maker = maker;
   const result = maker.run(args, object);

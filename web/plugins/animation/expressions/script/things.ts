@@ -44,11 +44,11 @@ export type Run = (args: Value[], self: Value) => Value;
 export class ScriptFunction {
   fields: Map<string, Value> | undefined;
   /** Whether a script created the function. Only then can the script add members to it. */
-  own = false;
+  isFromScript = false;
   /** Creates an object with `new`. Undefined if the function isn't a constructor. */
-  make?: (args: Value[]) => Value;
+  create?: (args: Value[]) => Value;
   /** Implements `instanceof`: whether this function is the constructor of the value. */
-  made?: (value: Value) => boolean;
+  isInstance?: (value: Value) => boolean;
 
   constructor(
     readonly name: string,
@@ -73,6 +73,7 @@ export interface Match {
   index: number;
   /** The whole match, followed by its groups. */
   groups: (string | undefined)[];
+  /** Indexes of the named groups in `groups`. */
   names: Record<string, number>;
 }
 

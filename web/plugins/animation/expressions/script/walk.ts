@@ -4,15 +4,15 @@ const isNode = (value: unknown): value is AnyNode =>
   typeof value === "object" && value !== null && "type" in value && typeof value.type === "string";
 
 /** Returns the direct child nodes of a syntax node. */
-export function inside(node: AnyNode): AnyNode[] {
+export function childNodes(node: AnyNode): AnyNode[] {
   return Object.values(node).flat().filter(isNode);
 }
 
 export const isFunction = ({ type }: AnyNode): boolean =>
   type === "FunctionDeclaration" || type === "FunctionExpression" || type === "ArrowFunctionExpression";
 
-export const holdsFunction = (node: AnyNode): boolean =>
-  inside(node).some((one) => isFunction(one) || holdsFunction(one));
+export const containsFunction = (node: AnyNode): boolean =>
+  childNodes(node).some((one) => isFunction(one) || containsFunction(one));
 
 /** Returns the names that a pattern declares. */
 export function boundNames(pattern: Pattern | null): string[] {
@@ -39,7 +39,7 @@ export function varNames(nodes: readonly AnyNode[]): string[] {
   return nodes.flatMap((node) => {
     if (isFunction(node)) return [];
     const own = node.type === "VariableDeclaration" && node.kind === "var" ? node.declarations : [];
-    return [...own.flatMap(({ id }) => boundNames(id)), ...varNames(inside(node))];
+    return [...own.flatMap(({ id }) => boundNames(id)), ...varNames(childNodes(node))];
   });
 }
 

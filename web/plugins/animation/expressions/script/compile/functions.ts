@@ -56,7 +56,7 @@ export function functionOf(node: FunctionNode, outer: Scope): (frame: Frame) => 
       return end?.value;
     };
     const func = new ScriptFunction(node.id?.name ?? "", run, length < 0 ? node.params.length : length);
-    func.own = true;
+    func.isFromScript = true;
     return func;
   };
 }

@@ -7,7 +7,7 @@ import { OPERATIONS } from "../operators";
 import { stepsOf } from "../parse";
 import { type Frame, type FreeNames, frameOf, Scope } from "../scope";
 import type { Value } from "../things";
-import { blockNames, boundNames, holdsFunction } from "../walk";
+import { blockNames, boundNames, containsFunction } from "../walk";
 import { hoisted } from "./functions";
 import { type Action, type Assign, actionOf, addActions, codeOf, type Jump } from "./nodes";
 import { targetOf } from "./targets";
@@ -71,6 +71,7 @@ function endsLoop(jump: Jump | undefined, labels: readonly string[]): jump is Ju
   );
 }
 
+/** Returns the jump that the surrounding statements must execute. A `break` without a label only ends one loop. */
 const outwards = (jump: Jump): Jump | undefined =>
   jump.type === "break" && jump.label === undefined ? undefined : jump;
 
@@ -219,7 +220,7 @@ addActions({
     const test = node.test && codeOf(node.test, scope);
     const update = node.update && codeOf(node.update, scope);
     const runIteration = loop(node, actionOf(node.body, scope));
-    const hasClosures = scope !== outer && holdsFunction(node);
+    const hasClosures = scope !== outer && containsFunction(node);
     return (around) => {
       let frame = scope === outer ? around : frameOf(scope, around);
       begin?.(frame);
