@@ -139,6 +139,22 @@ describe("text", () => {
     }
   });
 
+  test("a title that is scaled to no width isn't seen", () => {
+    Object.assign(text({ text: "HH" }), { scale: [0, 100] });
+    expect(frame().getImageData(0, 0, 200, 100).data.some(Boolean)).toBe(false);
+  });
+
+  test("lines of a small text keep their distance when they are seen from close by", () => {
+    const layer = text({ text: "H\nH\nH\nH", size: 6 });
+    layer.scale = [400, 400];
+    const ctx = frame();
+    const rows = Array.from({ length: 100 }, (_, y) => ctx.getImageData(0, y, 200, 1).data.some(Boolean));
+    const tops = rows.flatMap((isPainted, y) => (isPainted && !rows[y - 1] ? y : []));
+    const distances = tops.slice(1).map((top, i) => top - tops[i]!);
+    expect(distances).toHaveLength(3);
+    expect(Math.max(...distances) - Math.min(...distances)).toBeLessThan(2);
+  });
+
   test("letters stand on the edge of a pixel, also at both ends of a long line", () => {
     const layer = text({ text: Array(40).fill("HH").join(" ") });
     for (const fontSize of [20, 21, 22, 23, 24]) {

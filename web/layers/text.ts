@@ -69,12 +69,14 @@ const INVISIBLE_SLANT = 5e-4;
 const MAX_SLANTED_WIDTH = 400;
 
 const slanted = (slope: number) => (Math.sign(slope) || 1) * Math.max(Math.abs(slope), INVISIBLE_SLANT);
+/** Texts that are scaled to less than this fraction of their width aren't slanted: the slant would be seen there. */
+const MIN_SLANTED_SCALE = 0.01;
 
 /**
- * Letters that are written from right to left. In lines with such letters, the positions of single words can't be
- * measured.
+ * Letters that are written from right to left, and invisible characters that change the direction. In lines with such
+ * characters, the positions of single words can't be measured.
  */
-const RIGHT_TO_LEFT = /[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufeff]/;
+const RIGHT_TO_LEFT = /[\u0590-\u08ff\u200e\u200f\u202a-\u202e\u2066-\u2069\ufb1d-\ufdff\ufe70-\ufeff]/;
 
 /** A line of text, or some words of a long line. */
 interface LinePart {
@@ -91,16 +93,20 @@ interface LinePart {
 function partsOf(ctx: CanvasRenderingContext2D, line: string, x: number, baseline: number): LinePart[] {
   const widthOf = (text: string) => ctx.measureText(text).width;
   const width = widthOf(line);
-  const left = x - { left: 0, center: width / 2, right: width }[ctx.textAlign as TextData["align"]];
+  let left = x - { left: 0, center: width / 2, right: width }[ctx.textAlign as TextData["align"]];
   if (width <= MAX_SLANTED_WIDTH || RIGHT_TO_LEFT.test(line))
     return [{ text: line, x: left + width / 2, baseline }];
   const maxLetters = Math.floor((line.length * MAX_SLANTED_WIDTH) / width);
   // Matches as many whole words as fit into the maximum width, or a single longer word.
   const words = new RegExp(`\\S.{0,${maxLetters}}(?!\\S)|\\S+`, "g");
+  let before = 0;
   return Array.from(line.matchAll(words), ({ 0: text, index }) => {
-    // Measure the whole line up to these words, because the distance between two letters depends on both letters.
-    const right = left + widthOf(line.slice(0, index + text.length));
-    return { text, x: right - widthOf(text) / 2, baseline };
+    // Measure the words together with those before them, because the distance between two letters depends on both.
+    const right = left + widthOf(line.slice(before, index + text.length));
+    const ownWidth = widthOf(text);
+    before = index;
+    left = right - ownWidth;
+    return { text, x: right - ownWidth / 2, baseline };
   });
 }
 
@@ -110,15 +116,42 @@ function drawParts(
   draw: "strokeText" | "fillText",
 ): void {
   const { a, b, c, d, e, f } = ctx.getTransform();
+  // `a` and `b` are the direction of the lines of text. If neither is 0, the text is slanted, which prevents jumps (see
+  // `INVISIBLE_SLANT`).
+  const direction =
+    Math.hypot(a, b) < MIN_SLANTED_SCALE ? ([a, b] as const) : ([slanted(a), slanted(b)] as const);
   ctx.save();
   ctx.textAlign = "center";
   for (const { text, x, baseline: y } of parts) {
-    // `a` and `b` are the direction of the lines of text. If neither is 0, the text is slanted, which prevents jumps
-    // (see `INVISIBLE_SLANT`).
-    ctx.setTransform(slanted(a), slanted(b), c, d, a * x + c * y + e, b * x + d * y + f);
+    ctx.setTransform(...direction, c, d, a * x + c * y + e, b * x + d * y + f);
     ctx[draw](text, 0, 0);
   }
   ctx.restore();
+}
+
+/**
+ * Letters look sharpest if they stand on the edge of a pixel. Returns how far a baseline must be moved for this if the text
+ * is scaled by a whole number. Between two whole numbers, the distance changes gradually, so that a text doesn't jump while
+ * it grows.
+ */
+function shiftToPixelEdge(baseline: number, scale: number): number {
+  const pixelsAt = (wholeScale: number) => Math.round(wholeScale * baseline) - wholeScale * baseline;
+  const below = Math.floor(scale);
+  const part = scale - below;
+  return scale && (pixelsAt(below) * (1 - part) + pixelsAt(below + 1) * part) / scale;
+}
+
+/** Returns the heights between which the canvas shows something, in the coordinates in which the context draws. */
+function visibleHeights(ctx: CanvasRenderingContext2D): { top: number; bottom: number } {
+  const { width, height } = ctx.canvas;
+  const toText = ctx.getTransform().inverse();
+  const corners = [
+    [0, 0],
+    [width, 0],
+    [0, height],
+    [width, height],
+  ].map(([x, y]) => toText.transformPoint({ x, y }).y);
+  return { top: Math.min(...corners), bottom: Math.max(...corners) };
 }
 
 const linesOf = (data: TextData) => String(data.text ?? "").split("\n");
@@ -240,10 +273,16 @@ layerTypes.add({
     ctx.textBaseline = "middle";
     const { alphabeticBaseline } = ctx.measureText("");
     ctx.textBaseline = "alphabetic";
-    // Letters look sharpest if they stand on the edge of a pixel.
-    const parts = lines.flatMap((line, i) =>
-      partsOf(ctx, line, x, Math.round(lineY(data, i, lines.length) - alphabeticBaseline)),
-    );
+    const { c, d } = ctx.getTransform();
+    const scale = Math.hypot(c, d);
+    const { top, bottom } = visibleHeights(ctx);
+    const reach = 2 * data.size + data.strokeWidth;
+    const parts = lines.flatMap((line, i) => {
+      const exact = lineY(data, i, lines.length) - alphabeticBaseline;
+      // Rolling credits have hundreds of lines, but few of them are visible at a time.
+      if (exact < top - reach || exact > bottom + reach) return [];
+      return partsOf(ctx, line, x, exact + shiftToPixelEdge(exact, scale));
+    });
     // Draw all outlines before the fillings. Otherwise a line's outline would cover accents and descenders of the
     // line above.
     if (data.strokeWidth > 0) drawParts(ctx, parts, "strokeText");
