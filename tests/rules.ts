@@ -54,6 +54,8 @@ export async function documentFaults(): Promise<string[]> {
       }
     }
   }
+  for (const { data } of App.Project.allLayers())
+    if (App.Project.getCompData(data.compId)?.comp.hidden) faults.push(`hidden copy ${data.compId} is shown`);
   for (const id of App.state.selection) if (!App.getLayer(id)) faults.push(`selected layer ${id} is gone`);
   return faults;
 }

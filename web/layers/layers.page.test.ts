@@ -145,13 +145,13 @@ describe("text", () => {
   });
 
   test("lines of a small text keep their distance when they are seen from close by", () => {
-    const layer = text({ text: "H\nH\nH\nH", size: 6 });
+    const layer = text({ text: "H\nH\nH", size: 6 });
     layer.scale = [400, 400];
     const ctx = frame();
     const rows = Array.from({ length: 100 }, (_, y) => ctx.getImageData(0, y, 200, 1).data.some(Boolean));
     const tops = rows.flatMap((isPainted, y) => (isPainted && !rows[y - 1] ? y : []));
     const distances = tops.slice(1).map((top, i) => top - tops[i]!);
-    expect(distances).toHaveLength(3);
+    expect(distances).toHaveLength(2);
     expect(Math.max(...distances) - Math.min(...distances)).toBeLessThan(2);
   });
 

@@ -1,5 +1,5 @@
 import { App } from "../core/app";
-import type { Composition, Layer } from "../core/records";
+import type { CompData, Composition, Layer } from "../core/records";
 import { util } from "../core/util";
 import { mend } from "./mend";
 
@@ -57,7 +57,10 @@ declare module "../core/records" {
      * such as mouth shapes): the id of that layer.
      */
     swOf?: string;
-    /** Set for copies of compositions that only exist to restore layers later. Users neither see nor edit them. */
+    /**
+     * Set for copies of compositions that only exist to restore layers later. Users neither see nor edit them. Code that
+     * changes their layers must call `willChangeHidden` first.
+     */
     hidden?: boolean;
     aside?: LayerAside[];
   }
@@ -69,6 +72,15 @@ declare module "../core/records" {
  */
 export const unknownLayersIn = ({ aside }: Composition): Layer[] =>
   (aside ?? []).map(({ layer }) => layer as Layer);
+
+/**
+ * Call this before layers of a composition are changed that may be a hidden copy. Such a copy then gets a new list of
+ * layers. Undo relies on this: while the list is the same, it takes the layers in it for unchanged, because comparing
+ * them would slow down every edit of a project with many cuts.
+ */
+export function willChangeHidden(data: CompData): void {
+  if (data.comp.hidden) data.layers = [...data.layers];
+}
 
 /** Returns all layers of the document whose types this program doesn't know. */
 export const layersAside = (): Layer[] =>

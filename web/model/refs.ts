@@ -2,7 +2,7 @@ import { App } from "../core/app";
 import { type Ordered, OrderedList } from "../core/ordered";
 import type { CompData, Composition, Layer } from "../core/records";
 import { util } from "../core/util";
-import { unknownLayersIn } from "./comp";
+import { unknownLayersIn, willChangeHidden } from "./comp";
 
 /** The kind of thing that an id belongs to. Features may add kinds. */
 export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});
@@ -233,7 +233,9 @@ export function passRefsOn(
   successors: Successors,
   { instead = false, copied = false, among }: PassOptions = {},
 ): void {
-  const comps = [...App.project.comps.values()].map((data) => ({
+  const all = [...App.project.comps.values()];
+  all.forEach(willChangeHidden);
+  const comps = all.map((data) => ({
     comp: data.comp,
     layers: [...data.layers, ...unknownLayersIn(data.comp)],
     ids: new Set(data.layers.map(({ id }) => id)),

@@ -63,10 +63,24 @@ export function neededIn(layers: readonly Layer[], span: Span): Set<Layer> {
   return needed;
 }
 
+/**
+ * In a damaged file, a composition that users can see may be marked as a hidden copy. Removes such marks, because undo
+ * expects that nobody edits hidden copies.
+ */
+function unhideShown(comps: readonly CompData[]): void {
+  const shown = new Set(comps.filter(({ comp }) => !comp.hidden || comp.id === App.project.rootId));
+  for (const { comp, layers } of shown) {
+    delete comp.hidden;
+    const inside = new Set(layers.map(hostedComp));
+    for (const data of comps) if (inside.has(data.comp.id)) shown.add(data);
+  }
+}
+
 /** Damaged files may contain anything in `cut` and `uncut`. Removes what can't be used. */
 documentUpgrades.add({
   id: "cuts",
   run(comps) {
+    unhideShown(comps);
     for (const { comp, layers } of comps) {
       dropInvalid(comp, { cut: {} });
       dropInvalid(comp.cut ?? {}, { from: 0, to: 0, duration: 0, whole: "", edited: true });

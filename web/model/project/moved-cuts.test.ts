@@ -151,3 +151,28 @@ test("when cuts are moved, what was deleted in a part stays away there, and all 
     ).toEqual(expected);
   }
 });
+
+test("undo and redo restore the whole document, with the copies from which cut scenes grow", () => {
+  const saved = () => ({ ...Project.toJSON(), savedAt: "" });
+  for (let seed = 1; seed <= 40; seed++) {
+    const next = numbers(seed);
+    Project.newProject();
+    scene(next, "S", false);
+    App.edit("Hàng", () => App.Tracks.normalizeAll());
+    App.History.clear();
+    const states = [saved()];
+    for (let i = 0; i < 10; i++) {
+      const steps = App.History.undoStack.length;
+      App.edit("Sửa", () => (next(3) < 2 ? editCuts : editPart)(next));
+      if (App.History.undoStack.length > steps) states.push(saved());
+    }
+    for (const state of states.slice(0, -1).reverse()) {
+      App.History.undo();
+      expect(saved(), `seed ${seed}`).toEqual(state);
+    }
+    for (const state of states.slice(1)) {
+      App.History.redo();
+      expect(saved(), `seed ${seed}`).toEqual(state);
+    }
+  }
+});

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { usersOf } from "../ref-users";
+import { passRefsOn, refs } from "../refs";
 import { clip } from "../test-kit";
 import { Project } from "./api";
 import { savedComp } from "./format/save";
@@ -311,6 +312,51 @@ test("clips of a document whose notes of cuts are damaged can still be cut and d
   dragEdges(later, 0, 10);
   expect(spans(host).sort()).toEqual(["cây 0+2 from 0", "gà 0+2 from 0", "nhà 0+2 from 0"]);
   expect(compOf(later).layers.map(({ name, fadeIn }) => [name, fadeIn])).toContainEqual(["nhà", 0]);
+});
+
+test("undo and redo also restore what an edit has changed in the copy from which a cut scene grows", () => {
+  const voice = refs.add({
+    id: "voice",
+    visit({ data }, ref) {
+      if (data.voice) data.voice = ref("layer", String(data.voice), "anywhere") ?? undefined;
+    },
+  });
+  const [old, next] = [clip({ name: "lời" }), clip({ name: "lời mới" })];
+  const host = nest("Cảnh", () => {
+    clip({ name: "nhà", dur: 10 });
+    clip({ name: "miệng", start: 6, dur: 2, data: { voice: old.id } });
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  App.edit("Thay", () => passRefsOn(new Map([[old.id, next.id]]), { instead: true }));
+  const voiceThatComesBack = () => {
+    dragEdges(App.getLayer(host.id)!, 0, 10);
+    const mouth = compOf(App.getLayer(host.id)!).layers.find(({ name }) => name === "miệng");
+    App.History.undo();
+    return mouth?.data.voice;
+  };
+  expect(voiceThatComesBack()).toBe(next.id);
+  App.History.undo();
+  expect(voiceThatComesBack()).toBe(old.id);
+  App.edit("Thay", () => passRefsOn(new Map([[old.id, next.id]]), { instead: true }));
+  App.History.undo();
+  App.History.redo();
+  expect(voiceThatComesBack()).toBe(next.id);
+  voice();
+});
+
+test("edits of a scene that a damaged file marks as a hidden copy can be undone and redone", () => {
+  const host = nest("Cảnh", () => clip({ name: "nhà" }));
+  const json = Project.toJSON();
+  for (const { comp } of [json, ...json.comps!]) comp.hidden = true;
+  Project.loadJSON(json);
+  const layers = () => [App.getLayer(host.id)!, compOf(host).layers[0]!];
+  App.edit("Tên", () => layers().forEach((layer) => void (layer.name = "mới")));
+  App.History.undo();
+  expect(layers().map(({ name }) => name)).toEqual(["Cảnh", "nhà"]);
+  App.History.redo();
+  expect(layers().map(({ name }) => name)).toEqual(["mới", "mới"]);
 });
 
 test("layers that come back are on their old rows, and independent of the other part", () => {

@@ -7,6 +7,7 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { willChangeHidden } from "../comp";
 import { commitWorks } from "../history/api";
 import { Inplace } from "../inplace/api";
 import { isVisual } from "../layer";
@@ -184,10 +185,12 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
  * doesn't come back.
  */
 function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
-  const { comp, layers } = data;
+  const { comp } = data;
   const before = limitsOf(comp);
   const grows = { from: from < before.from - TOLERANCE, to: to > before.to + TOLERANCE };
   if (!comp.cut || (!grows.from && !grows.to)) return;
+  willChangeHidden(data);
+  const { layers } = data;
   const whole = Project.getCompData(comp.cut.whole);
   for (const side of ["from", "to"] as const) {
     if (!grows[side] || kept[side] || !whole || !hasNewBehind(side, data, whole)) continue;

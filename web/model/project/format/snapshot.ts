@@ -36,6 +36,12 @@ interface DocumentCopy {
 let lastComps: readonly KeptComp[] = [];
 
 /**
+ * Hidden compositions as they were last copied, by their lists of layers. A list that is still the same contains the
+ * same layers without any change (see `willChangeHidden`).
+ */
+const hiddenCopies = new WeakMap<readonly Layer[], KeptComp>();
+
+/**
  * Display settings of the timeline, such as unfolded layers, by layer or composition id. Undo leaves these settings
  * as they are, with one exception: a deleted layer that undo restores gets its old settings back.
  */
@@ -150,7 +156,17 @@ class CompCopier {
     return this.#layers.get(id);
   }
 
-  copy({ comp, layers }: CompData): KeptComp {
+  copy(data: CompData): KeptComp {
+    const { comp, layers } = data;
+    if (!comp.hidden) return this.#compare(data);
+    const known = hiddenCopies.get(layers);
+    if (known && sameRecord(comp, known.comp, OMITTED_COMP_FIELDS)) return known;
+    const kept = this.#compare(data);
+    hiddenCopies.set(layers, kept);
+    return kept;
+  }
+
+  #compare({ comp, layers }: CompData): KeptComp {
     const last = this.#comps.get(comp.id);
     const lastLayers = last?.layers ?? [];
     const kept = copyOf(comp, last?.comp, OMITTED_COMP_FIELDS);
