@@ -1,7 +1,7 @@
 import type { Bitmap } from "../../../core/bitmap";
 import { isLossless, type PackedBitmap, unpackBitmap } from "../../../core/packed-bitmap";
 import { encodePicture } from "../encode";
-import { boxOf, type Wish } from "./pictures";
+import { boxOf, type PictureRequest } from "./pictures";
 import type { Answer, Order } from "./worker";
 import DrawingWorker from "./worker?worker&inline";
 
@@ -98,9 +98,9 @@ export async function packCopy(bitmap: Bitmap): Promise<PackedBitmap | null> {
 export const packFile = (file: Blob, width: number, height: number): Promise<PackedBitmap | null> =>
   ask({ pack: file, width, height }) as Promise<PackedBitmap | null>;
 
-/** Unpacks the picture of a resting drawing. */
-export const unpackPicture = (wish: Wish): Promise<ImageBitmap> =>
-  ask({ unpack: wish.packed, part: boxOf(wish) }) as Promise<ImageBitmap>;
+/** Unpacks the picture of a compressed drawing in a worker. */
+export const unpackPicture = (request: PictureRequest): Promise<ImageBitmap> =>
+  ask({ unpack: request.packed, part: boxOf(request) }) as Promise<ImageBitmap>;
 
 /** Converts the compressed pixels to a PNG file. If the worker fails, the drawing must be saved all the same. */
 export const encodePacked = (packed: PackedBitmap): Promise<Blob> =>
