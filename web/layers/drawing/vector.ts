@@ -82,8 +82,8 @@ function shownScale(layer: Layer, t: number): number {
 }
 
 /**
- * Returns the scale at which the layer is shown at time `t`, or a larger one that it reaches with its keyframes. A drawing
- * in this scale must still have room for the whole composition, also if the layer is rotated.
+ * Returns the scale at which the layer is shown at time `t`, or a larger one that it reaches with its keyframes. The
+ * scale is limited, so that a drawing can still cover the whole composition, even if the layer is rotated.
  */
 function neededScale(layer: Layer, t: number): number {
   const now = shownScale(layer, t);

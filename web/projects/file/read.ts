@@ -107,8 +107,8 @@ export async function inMemory(zip: ZipReader, meta: MediaMeta): Promise<Uint8Ar
 }
 
 /**
- * Leaves out drawings of shapes that would stop the page for good: their media count as missing. Returns whether there
- * were any.
+ * Removes vector graphics (SVG) that would block the page forever. Their media then count as missing. Returns whether
+ * there were any.
  */
 export async function leaveOutEndless(json: ProjectJSON, zip: ZipReader): Promise<boolean> {
   const names: string[] = [];

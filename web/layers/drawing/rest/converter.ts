@@ -16,7 +16,7 @@ interface OpenOrder {
 }
 
 /** A worker that converts drawings, one after the other. */
-class Helper {
+class DrawingConverter {
   readonly #worker = new DrawingWorker();
   readonly #orders = new Map<number, OpenOrder>();
   #lastId = 0;
@@ -56,7 +56,7 @@ class Helper {
   }
 }
 
-let helpers: Helper[] = [];
+let helpers: DrawingConverter[] = [];
 let idleTimer: ReturnType<typeof setTimeout> | undefined;
 
 function stopIdle(): void {
@@ -68,7 +68,7 @@ function stopIdle(): void {
 async function ask(order: Order): Promise<Answer> {
   clearTimeout(idleTimer);
   let helper = helpers.find(({ load }) => !load);
-  if (!helper && helpers.length < MAX_WORKERS) helpers.push((helper = new Helper()));
+  if (!helper && helpers.length < MAX_WORKERS) helpers.push((helper = new DrawingConverter()));
   helper ??= helpers.reduce((least, one) => (one.load < least.load ? one : least));
   try {
     return await helper.ask(order);

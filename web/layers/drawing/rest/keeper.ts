@@ -192,7 +192,8 @@ let isPlanned = false;
 
 /** Frees memory, and prepares drawings that will be visible soon. */
 function tidy(limit = bitmapLimit()): void {
-  // While paused, also look at deleted drawings, which undo can restore.
+  // During playback, nothing needs to be freed if all drawings fit. While paused, go on even then: deleted drawings,
+  // which undo can restore, may also take up memory.
   if (Engine.playing && hasRoomForAll(limit)) return;
   const drawings = expectedDrawings();
   const plan = planFor(drawings, limit);

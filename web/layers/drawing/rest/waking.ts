@@ -15,8 +15,8 @@ import { bytesOfRequest, isUnpacked, type PictureRequest, pictureNow, storePictu
  */
 const MAX_BYTES_AT_ONCE = 16 * 1_048_576;
 /**
- * While drawings are missing, the viewer waits this many milliseconds before it shows a part of them. On slow computers,
- * more frames would delay the last drawings.
+ * While workers unpack the drawings of a frame, the viewer shows those that are ready, but only once in this many
+ * milliseconds. On slow computers, more frames would delay the last drawings.
  */
 const REDRAW_MS = 400;
 

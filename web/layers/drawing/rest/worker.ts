@@ -60,7 +60,8 @@ async function pack(source: Blob | ImageBitmap, width: number, height: number): 
   picture.close();
   const isSmall = packed.bytes.length <= MAX_SHARE * 4 * width * height;
   // The page discards a bitmap after it was compressed, so compare all of its pixels. A picture file can still be read
-  // again, so a quick check is enough: opening a project with hundreds of drawings must not take long.
+  // again, so one check of the browser is enough for all files: opening a project with hundreds of drawings must not
+  // take long.
   const isExact = source instanceof Blob ? isBrowserExact() : isLossless(packed, bitmap);
   if (packed.box === null && !isUsable(bitmap)) {
     // Release the memory, so that the next attempt allocates it anew.
