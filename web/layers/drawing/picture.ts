@@ -146,7 +146,7 @@ export function pixelsChanged({ id }: Pick<Layer, "id">, box?: Box): void {
   App.emit("layer:pixels", { id, box });
 }
 
-/** Whether nobody has asked for the drawing's bitmap yet, so that it must still be empty. */
+/** Whether the drawing is certainly empty, because nothing has used its bitmap yet. */
 export const isUntouched = (rt: LayerRuntime): boolean => packedOf(rt)?.box === null;
 
 /** Paints a loaded picture below everything that the bitmap contains already. */

@@ -161,7 +161,7 @@ class ContentCheck {
     this.left = [...contents.filter(({ medium }) => !medium), ...contents.filter(({ medium }) => medium)];
   }
 
-  /** Reads only while the user is idle. */
+  /** Checks the remaining files one by one, while the user is idle. */
   async run(): Promise<void> {
     while (this.left.length) {
       await untilIdle();
@@ -181,7 +181,7 @@ class ContentCheck {
 
   /**
    * Checks the pictures of all drawings now. `onProgress` receives the fraction that is checked. Media are checked
-   * later: a save copies them unchanged, so the check goes on in the new file and loses nothing.
+   * later: a save copies them unchanged, so they can still be checked in the new file.
    */
   async finishPictures(onProgress: (fraction: number) => void): Promise<void> {
     const pictures = this.left.filter(({ medium }) => !medium);

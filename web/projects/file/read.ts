@@ -90,7 +90,8 @@ function joined(zip: ZipReader, beside: ReadonlyMap<string, Blob>): ZipReader {
 export async function openZip(file: Blob, beside?: ReadonlyMap<string, Blob>): Promise<ZipReader> {
   const zip = await Zip.read(file);
   const document = zip.entries.get(DOCUMENT);
-  // The library has put its document into a package only just now, so checking it would be a waste of time.
+  // If the files come from the library, it has only just packed the document. Checking the document for damage would
+  // waste time.
   if (beside && document) document.crc = 0;
   return beside?.size ? joined(zip, beside) : zip;
 }

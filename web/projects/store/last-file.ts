@@ -161,6 +161,6 @@ export async function returnToFile(before: FileBeforeReload | null | undefined):
   const isSame = found?.stamp === before?.file && session.known?.stamp === before?.project;
   if (!found || !isSame || !isWhole() || Projects.current !== current || ProjectFile.handle) return;
   ProjectFile.handle = found.target;
-  // After another reload, the project still has its file, even if it wasn't saved in between.
+  // Remember the file, so that the project keeps it after another reload, even without a save in between.
   written = { ...found, project: current! };
 }

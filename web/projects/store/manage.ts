@@ -138,7 +138,7 @@ export const managing = {
       return false;
     }
     return inTurn(async () => {
-      // Wait for a running save first: it would create the project again.
+      // Wait for a running save first, which would otherwise create the deleted project again.
       const removed = await exchange(() =>
         orTell(
           "xóa",

@@ -56,7 +56,7 @@ const RETRY_MS = 60_000;
 const incompressible = new WeakSet<Bitmap>();
 
 /** Whether the drawing has a bitmap that can be compressed now. */
-function canRest(rt: LayerRuntime): boolean {
+function canBeCompressed(rt: LayerRuntime): boolean {
   const bitmap = packedOf(rt) ? undefined : bitmapInMemory(rt);
   if (!bitmap?.width || !bitmap.height || rt.loading || rt.settled || (rt.stroke && !rt.stroke.done))
     return false;
@@ -152,7 +152,7 @@ function makeRoom(drawings: readonly ExpectedLayer[], plan: Plan, limit: number)
     const packed = packedOf(rt);
     if (!packed || !usedBytes(rt)) continue;
     const before = usedBytes(rt);
-    // Also free the smaller copies for drawing.
+    // This call also frees the smaller copies of the bitmap, which are made for drawing it at a reduced size.
     paintChanged(bitmapInMemory(rt));
     releaseBitmap(rt);
     if (!needed.has(packed)) forget(packed);
@@ -208,7 +208,7 @@ function tidy(limit = bitmapLimit()): void {
   // Don't compress bitmaps during playback, which would become slower. Playback creates no bitmaps that would have to
   // be compressed.
   if (!isFull || isPacking || isWaiting || Engine.playing) return;
-  const next = plan.dispensable.find(canRest);
+  const next = plan.dispensable.find(canBeCompressed);
   if (next) void compress(next, limit);
 }
 

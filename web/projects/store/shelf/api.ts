@@ -41,7 +41,7 @@ export interface StoredProjectChange {
  */
 export interface ProjectStorage {
   list(): Promise<LibraryProjectMeta[]>;
-  /** Like `list`, but throws if only some of the projects can be read now. The others aren't lost. */
+  /** Like `list`, but throws if some of the projects can't be read now. These projects aren't lost. */
   listAll?(): Promise<LibraryProjectMeta[]>;
   /** Returns the folders of projects that are too damaged to be opened. */
   damaged?(): Promise<string[]>;

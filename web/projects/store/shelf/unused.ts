@@ -81,7 +81,7 @@ type ReadFiles = (keys: readonly string[]) => Promise<Map<string, LibraryMediaRe
  * copies under other keys. If the free space (`room`, in bytes) isn't enough for a copy and the new files, leaves out
  * the copy.
  */
-export async function setHeldAside(
+export async function copyForBackups(
   added: ReadonlyMap<string, LibraryMediaRecord>,
   read: ReadFiles,
   room: number,
