@@ -165,12 +165,12 @@ export interface FrameFollower extends Ordered {
    * Returns true if the bitmap must keep its size, because the layer has settings that depend on the size, such as a
    * distortion.
    */
-  holds?(layer: Layer): boolean;
+  needsFixedSize?(layer: Layer): boolean;
   /**
    * Returns true if the drawing's bitmap should be only as large as the picture. For example, pins deform the whole
    * bitmap, so empty space around the picture would be deformed too.
    */
-  closes?(layer: Layer): boolean;
+  needsTightBitmap?(layer: Layer): boolean;
   /**
    * Fields of layers that `enlarge` adapts, or whose values don't depend on the size of the layer's picture. Layers with
    * other fields keep the size of their picture.
@@ -286,9 +286,9 @@ export interface DrawApi {
   /** Draws the brush cursor: two rings around the pointer. `size` is in composition pixels. */
   brushCursor(ctx: CanvasRenderingContext2D, viewer: ViewerApi, size: number): void;
   /** Whether the drawing's bitmap must keep its size, because the layer has settings that depend on the size. */
-  keepsFrame(layer: Layer): boolean;
+  needsFixedSize(layer: Layer): boolean;
   /** Returns true if the drawing's bitmap should be only as large as the picture, without empty space around it. */
-  wantsClose(layer: Layer): boolean;
+  needsTightBitmap(layer: Layer): boolean;
   /**
    * Corrects all positions that are stored for a drawing, such as the anchor point, after its bitmap has got another
    * size. `restored`: undo has already restored the positions that are saved in the project.

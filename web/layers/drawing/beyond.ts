@@ -5,7 +5,7 @@ import { Draw, type DrawApi, type PaintEdit } from "./api";
 const told = new WeakSet<PaintEdit>();
 
 function reasonFor({ layer }: PaintEdit): string {
-  return Draw.keepsFrame(layer)
+  return Draw.needsFixedSize(layer)
     ? `Lớp vẽ "${layer.name}" đang bị kéo méo nên khung không nới ra được`
     : `Lớp vẽ "${layer.name}" đã rộng tới giới hạn ${Draw.MAX_SIDE} px`;
 }

@@ -35,9 +35,9 @@ function frameOf(layer: Layer, w: number, h: number) {
     [0, height],
     [width, height],
   ].map(([x, y]) => Renderer.toLocal(layer, t, x!, y!));
-  const close = Draw.keepsFrame(layer) || Draw.wantsClose(layer);
-  const across = extentOnAxis(w, close ? [] : corners.map(({ x }) => x + w / 2));
-  const down = extentOnAxis(h, close ? [] : corners.map(({ y }) => y + h / 2));
+  const keepsSize = Draw.needsFixedSize(layer) || Draw.needsTightBitmap(layer);
+  const across = extentOnAxis(w, keepsSize ? [] : corners.map(({ x }) => x + w / 2));
+  const down = extentOnAxis(h, keepsSize ? [] : corners.map(({ y }) => y + h / 2));
   return { x: across.before, y: down.before, w: across.length, h: down.length };
 }
 

@@ -143,7 +143,7 @@ export const edits = {
       // Outside the bitmap, there is nothing to erase.
       if (!edit.erase) withFeatures((part) => part.widen?.(edit, box));
     } catch (error) {
-      // Nothing has been painted yet. Without a changed box, `end` records nothing.
+      // Nothing has been painted yet, and `edit.box` is still null, so `end` adds no undo step.
       tellIncomplete(error);
       return;
     }

@@ -4,7 +4,7 @@ import type { Point } from "../../core/geometry";
 import { memoryHolders } from "../../core/memory";
 import { util } from "../../core/util";
 import { Draw, type DrawApi, type PaintEdit, type PaintPiece } from "./api";
-import { alike, flood, paintRegion, type Region, regionOf } from "./flood";
+import { colorMarker, flood, paintRegion, type Region, regionOf } from "./flood";
 import { stripsOf } from "./strips";
 
 /** Milliseconds after a flood fill before its memory is freed. Another fill can reuse the memory until then. */
@@ -61,7 +61,7 @@ export function fillAndEnlarge(
   const [px, py] = [x - x0, y - y0];
   if (!(px >= 0 && py >= 0 && px < w && py < h)) return false;
   const like = cellsFor(w * h);
-  const mark = alike(ctx.getImageData(x, y, 1, 1).data, tolerance);
+  const mark = colorMarker(ctx.getImageData(x, y, 1, 1).data, tolerance);
   for (const strip of stripsOf(canvas, room)) mark(strip.image.data, like, (strip.y - y0) * w);
   const seen = wholeWithin(frame, room, 0);
   const inside = seen && { x0: seen.x0 - x0, y0: seen.y0 - y0, x1: seen.x1 - x0, y1: seen.y1 - y0 };

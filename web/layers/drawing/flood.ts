@@ -39,7 +39,7 @@ export interface Region {
 type Marker = (data: Uint8ClampedArray, matches: Uint8Array, start: number) => void;
 
 /** Returns a function that marks all pixels whose colour is similar to the given one. */
-export function alike([r, g, b, a]: Iterable<number>, tolerance: number): Marker {
+export function colorMarker([r, g, b, a]: Iterable<number>, tolerance: number): Marker {
   // Looking up each channel in a table takes a third of the time of comparisons.
   const table = (fits: (v: number) => boolean) =>
     Uint8Array.from({ length: 256 }, (_, v) => (fits(v) ? MATCHING : 0));
@@ -203,7 +203,7 @@ export function flood(
   const { data, width, height } = picture;
   const seed = 4 * (y * width + x);
   const matches = new Uint8Array(width * height);
-  alike(data.subarray(seed, seed + 4), tolerance)(data, matches, 0);
+  colorMarker(data.subarray(seed, seed + 4), tolerance)(data, matches, 0);
   const region = regionOf(matches, width, height, [x, y], grow, frame);
   paintRegion(picture, region, width, [0, 0], color);
   const { left, top, right, bottom } = region;

@@ -73,8 +73,8 @@ export const frames = {
     if (x || y) Draw.moveFrame(layer, { pixels: still, local: { x, y } });
   },
 
-  keepsFrame: (layer) => frameFollowers.sorted().some((follower) => follower.holds?.(layer)),
-  wantsClose: (layer) => frameFollowers.sorted().some((follower) => follower.closes?.(layer)),
+  needsFixedSize: (layer) => frameFollowers.sorted().some((follower) => follower.needsFixedSize?.(layer)),
+  needsTightBitmap: (layer) => frameFollowers.sorted().some((follower) => follower.needsTightBitmap?.(layer)),
 } satisfies Partial<DrawApi>;
 
 /**

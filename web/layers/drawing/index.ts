@@ -82,7 +82,7 @@ layerTypes.add({
   lastsToEnd: true,
   shortcut: "Alt+N",
   properties: [
-    // The properties panel shows the first selected layer.
+    // If several layers are selected, clear the first one, whose properties the panel shows.
     { type: "button", label: "Xóa toàn bộ nét vẽ", run: () => void clearShown(App.getSelectedLayer()) },
   ],
 
@@ -126,11 +126,11 @@ layerTypes.add({
     if (copy.rt.dormant) {
       Object.assign(copy.data, sizeOf(source));
       restorePicture(copy, pictureToKeep(source));
-      // The picture is only being encoded, not read from a file that may change. Nobody has to wait for that.
+      // The copy's picture comes from the bitmap, not from a file that may change, so a save needn't wait for it.
       if (!rt.loading) copy.rt.loading = null;
       return;
     }
-    // The encoded file lacks what the user is just painting.
+    // Reuse the encoded file, unless the user is just painting: the file lacks the unfinished stroke.
     if (!isChanging(source)) copy.rt.encoded = rt.encoded;
     const packed = packedOf(rt);
     if (packed) layToRest(copy.rt, packed);
@@ -139,7 +139,8 @@ layerTypes.add({
       copy.rt.canvas = safeBitmap(bitmap.width, bitmap.height);
       copyPaint(bitmap, copy.rt.canvas);
     }
-    // The copy of a dormant drawing begins with an empty bitmap.
+    // The original's bitmap lacks its saved picture if that is still being loaded, or if the layer is in a hidden
+    // composition (`dormant`). So load the picture into the copy.
     if (savedPicture) restorePicture(copy, savedPicture, isUntouched(copy.rt));
   },
 

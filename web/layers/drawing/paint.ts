@@ -20,7 +20,7 @@ interface Paint {
    * Whether `box` fits the painted pixels exactly. False after a stroke: a stroke only enlarges the box, because
    * searching for the exact edges would take longer than the stroke.
    */
-  close: boolean;
+  isExact: boolean;
   /** Draws the painted part of the bitmap faster than the whole bitmap. Undefined until the layer is drawn. */
   part?: Part;
 }
@@ -71,15 +71,15 @@ function findPaintBox(bitmap: Bitmap, within: Box | null): Box | null {
 
 /**
  * Returns the cached box around a bitmap's painted pixels, or searches for it. The bitmap must not be changing. With
- * `close`, the box must fit the painted pixels exactly.
+ * `isExact`, the box must fit the painted pixels exactly.
  */
-function paintOn(bitmap: Bitmap, close: boolean): Paint {
+function paintOn(bitmap: Bitmap, isExact: boolean): Paint {
   const paint = paintByBitmap.get(bitmap);
-  if (paint && (paint.close || !close)) return paint;
+  if (paint && (paint.isExact || !isExact)) return paint;
   const { width, height } = bitmap;
   const box = findPaintBox(bitmap, paint ? paint.box : { x0: 0, y0: 0, x1: width, y1: height });
   paint?.part?.free();
-  const found = { box, close: true };
+  const found = { box, isExact: true };
   paintByBitmap.set(bitmap, found);
   return found;
 }
@@ -120,22 +120,22 @@ export function paintChanged(bitmap: Bitmap | undefined, box?: Box): void {
   const paint = bitmap && paintByBitmap.get(bitmap);
   if (!paint) return;
   paint.part?.free();
-  if (box) paintByBitmap.set(bitmap, { box: union(paint.box, box), close: false });
+  if (box) paintByBitmap.set(bitmap, { box: union(paint.box, box), isExact: false });
   else paintByBitmap.delete(bitmap);
 }
 
 /**
- * For each bitmap, a box around its painted pixels is cached; `close` tells whether the box fits exactly. Call this
+ * For each bitmap, a box around its painted pixels is cached; `isExact` tells whether the box fits exactly. Call this
  * after copying pixels from one bitmap to another, to copy the box too. (x, y) is the place of the original's top
  * left corner in the copy.
  */
 export function copyCachedPaintBox(from: Bitmap, to: Bitmap, x = 0, y = 0): void {
   const paint = paintByBitmap.get(from);
   if (!paint) return;
-  const { box, close } = paint;
+  const { box, isExact } = paint;
   paintByBitmap.set(to, {
     box: box && { x0: box.x0 + x, y0: box.y0 + y, x1: box.x1 + x, y1: box.y1 + y },
-    close,
+    isExact,
   });
 }
 
@@ -144,7 +144,7 @@ export function copyCachedPaintBox(from: Bitmap, to: Bitmap, x = 0, y = 0): void
  * than necessary.
  */
 export const paintedOnlyIn = (bitmap: Bitmap, box: Box | null): void =>
-  void paintByBitmap.set(bitmap, { box, close: false });
+  void paintByBitmap.set(bitmap, { box, isExact: false });
 
 /**
  * Returns a box that contains all painted pixels, but may be larger than necessary. Finding the exact box would take

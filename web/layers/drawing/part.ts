@@ -65,7 +65,7 @@ export class Part {
     const made = halvings
       ? halved(this.#sized(picture, halvings - 1))
       : cropOf(picture, this.box.x0, this.box.y0, width, height);
-    // Smaller copies that were just made are in the cache.
+    // Read the cache again: the call of `#sized` above may have added other sizes.
     copies.keep(this, (copies.get(this) ?? sizes).set(halvings, made), "nothing");
     return made;
   }

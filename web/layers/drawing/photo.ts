@@ -15,7 +15,7 @@ export const photoReady = (layer: Layer): Promise<void> => App.imgReady(photoOf(
 
 /**
  * Returns a new bitmap that contains only the photo from which the drawing was made, without anything that was painted
- * on it since. Returns null if the photo isn't there.
+ * on it since. Returns null if the photo is missing or still loading.
  */
 export function barePhoto(layer: Layer): Bitmap | null {
   const photo = photoOf(layer);

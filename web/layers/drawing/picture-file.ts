@@ -88,7 +88,7 @@ export function pictureAt(address: string): PictureFile {
     () => fileAt(address),
     () => asDataAddress(address),
   );
-  // The layers of a project are all created at once.
+  // Opening a project creates all its layers in one task. Afterwards, the pictures needn't be remembered any more.
   if (!opened.size) queueMicrotask(() => opened.clear());
   opened.set(address, picture);
   return picture;

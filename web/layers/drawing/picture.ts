@@ -23,8 +23,8 @@ declare module "../../core/records" {
     /** Resolves when the saved picture was painted into the bitmap; null if nothing is being loaded. */
     loading?: Promise<void> | null;
     /**
-     * The saved picture until it is in the bitmap. Stays set if loading fails, and in drawings of hidden copies, which
-     * have no bitmap.
+     * The saved picture until it is in the bitmap. Stays set if loading fails, and in layers of hidden compositions
+     * (`dormant`), which are never shown and have no bitmap.
      */
     savedPicture?: PictureFile;
     /**
@@ -91,9 +91,7 @@ async function readAhead(): Promise<void> {
 /** Drawings whose saved pictures couldn't be read. */
 const unreadableDrawings = new Set<LayerRuntime>();
 
-/**
- * Tells the user about all unreadable drawings at once. Leaves out those of a project that he has closed since.
- */
+/** Tells the user about all unreadable drawings at once. Leaves out those of a project that was closed meanwhile. */
 function tellUnreadable(): void {
   const names = Project.allLayers().flatMap(({ name, rt }) =>
     unreadableDrawings.has(rt) ? [`"${name}"`] : [],
@@ -148,7 +146,7 @@ export function pixelsChanged({ id }: Pick<Layer, "id">, box?: Box): void {
   App.emit("layer:pixels", { id, box });
 }
 
-/** Whether nobody has asked for the drawing's bitmap yet, so that it must still be empty. */
+/** Whether the drawing is certainly empty, because nothing has used its bitmap yet. */
 export const isUntouched = (rt: LayerRuntime): boolean => packedOf(rt)?.box === null;
 
 /** Paints a loaded picture below everything that the bitmap contains already. */
@@ -181,7 +179,8 @@ async function takeIn(rt: LayerRuntime, file: Blob): Promise<void> {
 
 /**
  * Loads a drawing's saved picture into the layer's bitmap. Strokes that the user has painted while the picture was
- * loading stay on top. `blank`: whether the bitmap is still empty. The picture of a dormant drawing is only read.
+ * loading stay on top. `blank`: whether the bitmap is still empty. In a hidden composition (`dormant`), the file is
+ * only read, because the layer is never shown.
  *
  * Only uses the layer's runtime data (`rt`), because undo replaces the layer object itself.
  */
@@ -249,13 +248,16 @@ function pictureOf(rt: LayerRuntime): PictureFile {
 /** Returns the drawing's bitmap as a file, which is cached until the pixels change. */
 const encodedPicture = (rt: LayerRuntime): PictureFile => (rt.encoded ??= pictureOf(rt));
 
-/** Returns the picture that is to be saved instead of the empty bitmap, because it hasn't been loaded yet. */
-const notLoaded = (rt: LayerRuntime): PictureFile | null =>
+/**
+ * Returns the drawing's saved picture if it hasn't been loaded into the bitmap yet. It must then be saved instead of
+ * the empty bitmap.
+ */
+const pictureToLoad = (rt: LayerRuntime): PictureFile | null =>
   rt.savedPicture && (rt.dormant || isBlank(rt)) ? rt.savedPicture : null;
 
-/** Returns the picture to save. If it is the same as before, it is the same object. */
+/** Returns the picture to save. As long as the picture stays unchanged, the same object is returned. */
 export function pictureToSave(rt: LayerRuntime): SavedPicture {
-  const known = notLoaded(rt) ?? (rt.savedPicture ? null : rt.encoded);
+  const known = pictureToLoad(rt) ?? (rt.savedPicture ? null : rt.encoded);
   if (known) return known;
   return {
     file: () => (rt.savedPicture ? pictureOf(rt) : encodedPicture(rt)).file(),
@@ -277,10 +279,13 @@ async function joined(lower: PictureFile, upper: PictureFile): Promise<Blob> {
   return encodePicture(bitmap);
 }
 
-/** Returns the drawing's picture as it is now, for a dormant copy, which has no bitmap. */
+/**
+ * Returns the drawing's picture as it is now, for a copy in a hidden composition (`dormant`). Such a copy has no
+ * bitmap.
+ */
 export function pictureToKeep(layer: Layer): PictureFile {
   const { rt } = layer;
-  const known = notLoaded(rt);
+  const known = pictureToLoad(rt);
   if (known || !rt.savedPicture) return known ?? (isChanging(layer) ? pictureOf(rt) : encodedPicture(rt));
   // The user has painted while the saved picture was loading.
   const [lower, upper] = [rt.savedPicture, pictureOf(rt)];

@@ -14,7 +14,7 @@ export interface BlendedPaint {
    * Draws the stroke alone on the empty canvas of the drawing context `pen`. Returns false if there is nothing to
    * draw.
    */
-  lay(pen: Pen): boolean;
+  draw(pen: Pen): boolean;
 }
 
 /** A bitmap, and a stroke that isn't painted into the bitmap yet. */
@@ -28,7 +28,7 @@ export interface Painting {
    * Returns the stroke inside `part`, so that the browser can draw it over the bitmap. Returns null if this would
    * look wrong because the layer's transparent pixels are locked; use `result` then.
    */
-  coat(part: Box): BlendedPaint | null;
+  strokeWithin(part: Box): BlendedPaint | null;
   /**
    * Returns the pixels inside `part` as they will be when the stroke is painted into the bitmap. The caller may
    * change them.
@@ -63,7 +63,7 @@ export const beyond = ({ width, height }: Bitmap, box: Box | null): number =>
  * Returns the part of a picture that is visible on the canvas, if the picture's origin is drawn at (x, y); null if
  * nothing is visible.
  */
-function seenOf(ctx: Ctx, extent: Box, x: number, y: number): Box | null {
+function visiblePart(ctx: Ctx, extent: Box, x: number, y: number): Box | null {
   const { width, height } = shownOf(ctx);
   const back = ctx.getTransform().translate(x, y).inverse();
   const corners = [
@@ -112,7 +112,7 @@ export class StrokeView {
 
   draw(ctx: Ctx, x: number, y: number): void {
     const extent = this.#extent;
-    const seen = seenOf(ctx, extent, x, y);
+    const seen = visiblePart(ctx, extent, x, y);
     if (!seen) return;
     // While the user drags the end of a long line, large parts of the picture change in each frame. A cached picture
     // would always be outdated.
@@ -147,20 +147,20 @@ export class StrokeView {
   }
 
   /**
-   * Draws the unfinished stroke over the picture. `coat` returns the stroke without the picture, and the canvas
+   * Draws the unfinished stroke over the picture. `strokeWithin` returns the stroke without the picture, and the canvas
    * blends both. Faint colours may then differ slightly from the final pixels, but calculating the final pixels for
    * each frame would take many times longer.
    */
   #drawStroke(pen: Pen, part: Box, x: number, y: number): void {
     const { painting } = this;
-    const strokeAlone = painting.coat(part);
+    const strokeAlone = painting.strokeWithin(part);
     if (!strokeAlone) {
       this.#drawFinalPixels(pen, part, x, y);
       return;
     }
     const [w, h] = [part.x1 - part.x0, part.y1 - part.y0];
     const own = penOf(spares.lend(...reusableSize(w, h, painting.target)));
-    if (strokeAlone.lay(own)) {
+    if (strokeAlone.draw(own)) {
       pen.globalAlpha = strokeAlone.opacity;
       pen.globalCompositeOperation = strokeAlone.mode;
       pen.drawImage(own.canvas, 0, 0, w, h, x, y, w, h);

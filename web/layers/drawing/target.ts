@@ -60,9 +60,9 @@ function shownSelection(): Layer[] {
 }
 
 /**
- * Selects `layer`, because the user works on it. If it is the drawing that the row of a selected one shows now, the
- * drawings of the other selected rows stay selected too: after a stroke on the row of lines, the next fill is meant
- * for the row of colours.
+ * Selects the layer on which the user works now. If several timeline rows are selected and `layer` is in one of them,
+ * selects the drawings that all these rows show at the playhead: after a stroke on the row of lines, the next fill may
+ * be meant for the row of colours.
  */
 export function selectShown(layer: Layer): void {
   if (App.state.selection.includes(layer.id)) return;
@@ -105,7 +105,7 @@ function layerAt(layers: readonly Layer[], press: PaintPress): Layer {
 
 const create = (): Layer => App.edit("Tạo lớp vẽ", () => Project.addLayer("drawing", { within: true }));
 
-/** Creates a drawing at the playhead, because nobody can paint on the selected layer there. */
+/** Creates a drawing at the playhead. Called if the selected layer isn't shown there or can't be painted on. */
 function createBeside(selected: Layer | undefined): Layer {
   if (selected?.type === "drawing")
     UI.toast("Đầu phát nằm ngoài lớp vẽ đã chọn → tạo lớp vẽ mới tại đây", "warn");

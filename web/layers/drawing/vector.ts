@@ -30,8 +30,9 @@ const KEY_FIELDS = new Set(["id", "t", "v", "smooth", "interp", "mo"]);
 const MEASURES = /anchor|scale|width|height|transform|sourceRect|(to|from)(Comp|World)/;
 
 /**
- * Whether the values of some properties can change without anyone noticing: the layer has only known fields, no expression
- * calculates or measures these values, and nobody remembers their keyframes, as quick effects and motions do.
+ * Whether the values of some properties can be changed without side effects. The layer must have only known fields, no
+ * expression may calculate or read these values, and no other feature may have added its own data to their keyframes,
+ * as quick effects and motions do.
  */
 function isPlain(layer: Layer, fields: ReadonlySet<string>, changes: (prop: string) => boolean): boolean {
   const keys = Object.keys(layer.keys).flatMap((prop) => (changes(prop) ? layer.keys[prop]! : []));
@@ -49,8 +50,8 @@ const PLACE = ["pos", "scale"] as const;
 const isPlace = (prop: string): boolean => prop === "pos" || prop === "scale";
 
 /**
- * Returns the layers that hang on this one, if their places can be adapted to a larger picture of it. Returns null if
- * something is measured in pixels of the picture that can't be adapted, such as the results of expressions.
+ * Returns the children of the layer, whose places must be adapted when the layer's picture gets more pixels. Returns
+ * null if something else depends on the number of pixels and can't be adapted, such as the result of an expression.
  */
 function adaptableChildren(layer: Layer): Layer[] | null {
   const adapted = frameFollowers.sorted().flatMap(({ fields = [] }) => fields);
@@ -60,10 +61,10 @@ function adaptableChildren(layer: Layer): Layer[] | null {
   const pieces = all.filter((other) => other === layer || (layer.pieceOf && other.pieceOf === layer.pieceOf));
   const needsAny = (other: Layer) => pieces.some(({ id }) => neededBy(other).has(id));
   const children = all.filter(({ parent }) => pieces.some(({ id }) => id === parent));
-  // What hangs on a cut clip hangs on all its pieces, and only this one changes. Saved motions of characters contain
-  // places relative to the parent.
+  // If a clip was cut, all of its pieces have the same children, but only one piece would be enlarged. And saved
+  // motions of characters contain places relative to the parent, which can't be adapted.
   if (children.length && (pieces.length > 1 || isFigurePart(layer))) return null;
-  // A matte may have any number of pixels.
+  // Layers that use this one as their matte needn't be adapted: a matte may have any number of pixels.
   const isFree = (other: Layer) => !needsAny({ ...other, parent: null, matte: null });
   return all.every(isFree) && children.every((child) => isPlain(child, fields, isPlace)) ? children : null;
 }
@@ -81,8 +82,8 @@ function shownScale(layer: Layer, t: number): number {
 }
 
 /**
- * Returns the scale at which the layer is shown at time `t`, or a larger one that it reaches with its keyframes. A drawing
- * in this scale must still have room for the whole composition, also if the layer is rotated.
+ * Returns the scale at which the layer is shown at time `t`, or a larger one that it reaches with its keyframes. The
+ * scale is limited, so that a drawing can still cover the whole composition, even if the layer is rotated.
  */
 function neededScale(layer: Layer, t: number): number {
   const now = shownScale(layer, t);
@@ -93,8 +94,8 @@ function neededScale(layer: Layer, t: number): number {
 }
 
 /**
- * Returns how many times larger the picture of a vector graphic must be to have the size at which it is shown, and the
- * layers that hang on it. Returns null if it needn't or can't be larger.
+ * Returns the factor by which the picture of a vector graphic must be enlarged to have the size at which it is shown,
+ * and the layer's children. Returns null if the picture needn't or can't be enlarged.
  */
 function enlargement(layer: Layer, { w, h }: Sides, t: number): { factor: number; children: Layer[] } | null {
   const children = isVector(layer) ? adaptableChildren(layer) : null;
@@ -110,9 +111,9 @@ function enlarge(layer: Layer, factor: number): void {
 }
 
 /**
- * Makes the picture of a vector graphic that is shown larger than it is as large as it is shown, and reduces the layer's
- * scale to match. Pixels in its original size would look coarse. Must run inside an edit, before the layer becomes a
- * drawing. Returns how many times larger the picture must be drawn.
+ * Enlarges the picture of a vector graphic to the size at which it is shown, and reduces the layer's scale to match. A
+ * drawing in the graphic's original size would look coarse. Must run inside an edit, before the layer becomes a
+ * drawing. Returns the factor by which the picture must be enlarged, at least 1.
  */
 export function enlargePicture(layer: Layer, size: Sides, t: number): number {
   const { factor, children } = enlargement(layer, size, t) ?? { factor: 1, children: [] };

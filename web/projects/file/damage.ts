@@ -93,8 +93,8 @@ function isDocument(bytes: Uint8Array): boolean {
 }
 
 /**
- * Reads a document from an archive. `isIntact` is false if it isn't as it was written. A single changed character can
- * turn a value into another one, or make the whole document unreadable, so it is repaired.
+ * Reads a document from an archive. `isIntact` is false if the document was damaged after it was written. A single
+ * damaged byte can change a value or make the whole document unreadable, so this function tries to repair it.
  */
 export async function readChecked(
   source: File,
@@ -161,7 +161,7 @@ class ContentCheck {
     this.left = [...contents.filter(({ medium }) => !medium), ...contents.filter(({ medium }) => medium)];
   }
 
-  /** Reads only while the user is idle. */
+  /** Checks the remaining files one by one, while the user is idle. */
   async run(): Promise<void> {
     while (this.left.length) {
       await untilIdle();
@@ -181,7 +181,7 @@ class ContentCheck {
 
   /**
    * Checks the pictures of all drawings now. `onProgress` receives the fraction that is checked. Media are checked
-   * later: a save copies them unchanged, so the check goes on in the new file and loses nothing.
+   * later: a save copies them unchanged, so they can still be checked in the new file.
    */
   async finishPictures(onProgress: (fraction: number) => void): Promise<void> {
     const pictures = this.left.filter(({ medium }) => !medium);
@@ -201,7 +201,8 @@ class ContentCheck {
     const isWhole = medium ? this.isMediumIntact(medium, name) : isIntact(this.file, this.zip, name);
     if (await isWhole.catch(() => true)) return;
     this.damaged.push(label);
-    // The user knows now. The next project file gets the checksum of the content as it is, so that it opens silently.
+    // The user is told about the damage once. Forget the old checksum, so that the next project file gets the checksum
+    // of the damaged content and opens without another warning.
     if (medium) checksums.delete(currentFile(medium));
   }
 
@@ -237,8 +238,8 @@ export function checkOpened(
   contents: readonly Content[],
   handle: ProjectTarget | null,
 ): void {
-  // The checksums of the package spare the next save from reading the media. If a medium is damaged, its checksum
-  // still tells this when the new file is opened.
+  // Reuse the package's checksums, so that the next save needn't read the media to calculate them. If a medium is
+  // damaged, the new file still gets the old checksum, which reveals the damage when the file is opened.
   const bound = contents.map((one): Content => ({ ...one, medium: Media.get(one.mediaId)?.file }));
   for (const { name, medium } of bound) {
     const crc = zip.entries.get(name)?.crc;

@@ -70,7 +70,8 @@ export const merging = {
     noteParts(media.added, file.name);
     await bindDrawings(json, zip);
     const merged = ProjectFile.mergeComps(json, media.ids, { name });
-    // If the file was imported before, its media are there already, and lead to the composition of that time.
+    // If the same file was imported before, its media are still linked to the composition that was created then. Link
+    // them to the new one.
     for (const item of Media.list()) if (item.group === group) item.svlComp = merged.compId;
     App.emit("media:changed");
     documentSections.each((section) => section.merge?.(json[section.id]));

@@ -24,7 +24,7 @@ export const forgetContent = (target: ProjectTarget): boolean => lastSeen.delete
 /**
  * The state of a project file compared with what this page knows about it.
  *
- * "same": as this page has last read or written it, or as another session of the same project has.
+ * "same": unchanged since this page, or an earlier session of the same project, has read or written it.
  *
  * "unknown": the file can't be read now, or the program has given it up.
  */

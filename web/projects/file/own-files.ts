@@ -29,8 +29,8 @@ function ownFiles(): OwnFiles {
 export const noteSource = (name: string): void => void ownFiles().sources.add(name);
 
 /**
- * Makes the next save ask for another file, and never propose this one: it can't be written, or it is damaged and
- * somebody may still be able to repair it.
+ * Call this if a project file can't be written, or if it is damaged and somebody may still be able to repair it. The
+ * next save then asks for another file and doesn't propose this one.
  */
 export function giveUp(target: ProjectTarget): void {
   ProjectFile.handle = null;

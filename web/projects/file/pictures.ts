@@ -68,8 +68,8 @@ function useSame(data: LayerData, { png, strokes }: LayerData): void {
 }
 
 /**
- * Replaces each drawing's picture in the document by a reference, and returns the pictures. Hidden compositions are
- * copies, so their drawings use the pictures of others where these are still the same.
+ * Replaces each drawing's picture in the document by a reference, and returns the pictures. Layers of hidden
+ * compositions are copies of other layers. If such a copy still has the same picture, both refer to one file.
  */
 export function takePictures(json: SavedLayers): TakenPicture[] {
   const copies = new Set(savedLayers({ comps: json.comps?.filter(({ comp }) => comp.hidden) }));

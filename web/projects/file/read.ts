@@ -90,7 +90,8 @@ function joined(zip: ZipReader, beside: ReadonlyMap<string, Blob>): ZipReader {
 export async function openZip(file: Blob, beside?: ReadonlyMap<string, Blob>): Promise<ZipReader> {
   const zip = await Zip.read(file);
   const document = zip.entries.get(DOCUMENT);
-  // The library has put its document into a package only just now, so checking it would be a waste of time.
+  // If the files come from the library, it has only just packed the document. Checking the document for damage would
+  // waste time.
   if (beside && document) document.crc = 0;
   return beside?.size ? joined(zip, beside) : zip;
 }
@@ -107,8 +108,8 @@ export async function inMemory(zip: ZipReader, meta: MediaMeta): Promise<Uint8Ar
 }
 
 /**
- * Leaves out drawings of shapes that would stop the page for good: their media count as missing. Returns whether there
- * were any.
+ * Removes vector graphics (SVG) that would block the page forever. Their media then count as missing. Returns whether
+ * there were any.
  */
 export async function leaveOutEndless(json: ProjectJSON, zip: ZipReader): Promise<boolean> {
   const names: string[] = [];

@@ -211,7 +211,8 @@ const REFUSED = "trình duyệt chưa được phép ghi. Lưu lại để trả
  */
 async function decide(asNew: boolean, isAsked: boolean): Promise<{ asNew: boolean } | null> {
   const { handle } = ProjectFile;
-  // The dialog for saving proposes the last file only if the page can read that nobody has changed it.
+  // Ask for permission even if the user wants to choose a file (`asNew`): the dialog for saving proposes the last file
+  // only if the page can check that no other program has changed it.
   const last = handle ?? (await App.Projects?.lastFile?.());
   const mustAsk = last && seenOf(last) && !isAsked;
   const isAllowed = !mustAsk || (await withNotice(last.name, allowWriting(last)));
@@ -228,7 +229,7 @@ async function decide(asNew: boolean, isAsked: boolean): Promise<{ asNew: boolea
 
 export const saving = {
   async save(asNew = false, retry = false) {
-    // While the browser asks about the project's file, the user can still save to another one.
+    // While the browser asks for permission to use the project's file, the user can still save to another file.
     const isAsked = isAsking();
     if (ProjectFile.busy() || (isAsked && !asNew)) return false;
     const decided = await answerTo(() => decide(asNew, isAsked));

@@ -51,7 +51,7 @@ export async function stillThere(target: ProjectTarget): Promise<boolean> {
  */
 export async function allowWriting(target: ProjectTarget): Promise<boolean> {
   if ("native" in target) return true;
-  // Without an answer, writing itself shows whether it is allowed.
+  // Some browsers give no answer. In this case, try to write: the attempt shows whether writing is allowed.
   const answer = await (target as AskingHandle).requestPermission?.({ mode: "readwrite" }).catch(() => null);
   return !answer || answer === "granted";
 }

@@ -32,8 +32,8 @@ export async function during<T>(
 }
 
 /**
- * The save that is waiting for an answer, and its project. The browser's question doesn't cover the page, so the user may
- * leave it open, edit the project or open another one.
+ * The save that is waiting for an answer, and its project. The page stays usable while the browser asks for permission,
+ * so the user may edit the project or open another one before answering.
  */
 let question: { mark: symbol } | null = null;
 
@@ -52,10 +52,16 @@ export async function answerTo<T>(ask: () => Promise<T>): Promise<T | null> {
   }
 }
 
-/** Milliseconds before the notice about the browser's question appears. Usually the browser needn't ask. */
+/**
+ * Milliseconds before `withNotice` shows its notice. Usually the browser needn't ask for permission and answers at
+ * once.
+ */
 const NOTICE_DELAY_MS = 300;
 
-/** Tells the user that the project isn't saved yet, as long as the browser asks whether the page may use its file. */
+/**
+ * While the browser asks the user for permission to use the project's file, shows a notice that the project isn't saved
+ * yet.
+ */
 export async function withNotice<T>(name: string, asked: Promise<T>): Promise<T> {
   const text = `Chưa lưu ra tệp "${name}": trình duyệt đang hỏi bạn có cho phép dùng tệp này không.`;
   let notice: { close(): void } | undefined;

@@ -75,7 +75,7 @@ export function cardMenu(meta: LibraryProjectMeta): PopupMenuItem[] {
  * save writes to the project file again, if the browser has given a handle of it.
  */
 export async function takeFiles(items: readonly DataTransferItem[]): Promise<void> {
-  // Browsers forget the items after the event of the drop.
+  // Read all items at once, before the first `await`: browsers discard them after the drop event.
   const dropped = items.map((item) => item.getAsFile()!);
   const handles = items.map(async (item) => item.getAsFileSystemHandle?.().catch(() => null));
   const files = await Promise.all(dropped.map(withEnding));

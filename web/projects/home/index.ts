@@ -41,7 +41,7 @@ function show({ el, close }: Screen): void {
  */
 async function storeWithThumbnail(): Promise<void> {
   await untilPictureLoaded();
-  await Projects.saveDocument(session.pictureLate);
+  await Projects.saveDocument(session.isThumbnailOutdated);
 }
 
 const home = {

@@ -84,7 +84,7 @@ async function saveNow(): Promise<void> {
  * up to date, or if newer changes are already scheduled to be saved.
  */
 function scheduleThumbnail(delay: number): void {
-  if (!session.pictureLate || waitingSince !== null) return;
+  if (!session.isThumbnailOutdated || waitingSince !== null) return;
   clearTimeout(timer);
   timer = setTimeout(saveThumbnail, delay, delay);
 }
@@ -93,7 +93,7 @@ async function saveThumbnail(delay: number): Promise<void> {
   await untilPictureLoaded();
   // Stop if newer changes are about to be saved, because the thumbnail is updated after their save. Also stop if the
   // stored thumbnail isn't outdated any more, for example because another project was opened.
-  if (waitingSince !== null || !session.pictureLate) return;
+  if (waitingSince !== null || !session.isThumbnailOutdated) return;
   // The user is playing, drawing or saving to a file: try again later.
   if (App.ProjectFile.turn() !== "yes") {
     scheduleThumbnail(delay);
@@ -155,7 +155,8 @@ leaveSteps.add({
     event.returnValue = "";
     return true;
   },
-  // The usual question says that only the last seconds may be unsaved.
+  // When the user closes the window, the usual question says that only the last seconds may be unsaved. While saving
+  // fails, more changes would be lost, so ask another question.
   reason: () =>
     session.failing && App.state.dirty
       ? {

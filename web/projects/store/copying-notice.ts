@@ -40,14 +40,15 @@ export function pendingText(): string {
 }
 
 /**
- * Milliseconds without an answer after which a project file counts as unreadable, when the user closes the window. A resting
- * disk needs a few seconds.
+ * Milliseconds without an answer after which a project file counts as unreadable, when the user closes the window. A
+ * disk that has stopped spinning needs a few seconds to start.
  */
 const LOOK_LIMIT_MS = 5000;
 
 /**
- * Returns the question for a user who closes the window while only copies of media are missing in the library. It tells
- * what the next start of the program needs.
+ * Returns the question for a user who closes the window before the library has copied all media. The question says
+ * which files the program needs at the next start to continue. Returns undefined if changes are unsaved or no media are
+ * left to copy.
  */
 export async function copyingReason(): Promise<LeaveReason | undefined> {
   if (!isWritten() || !pending.size) return undefined;

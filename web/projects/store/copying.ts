@@ -47,7 +47,9 @@ const MAX_GROUP_BYTES = 64 * 1_048_576;
 const due = new Set<PendingFile>();
 let running: Promise<void> | null = null;
 
-/** Whether the library has enough free space for files of the user's projects, if need be without films of backups. */
+/**
+ * Whether the library has enough free space for `size` more bytes. If not, first deletes films that only backups need.
+ */
 async function makeRoom(size: number): Promise<boolean> {
   if (await hasRoom(size)) return true;
   await projectStorage.clearHeld?.();
@@ -59,11 +61,11 @@ async function fail(one: PendingFile, error: unknown): Promise<void> {
   one.fault = (await readable(await sourceOf(one))) ? "other" : "lost";
   one.error = error;
   if (one.fault === "lost") one.nextAt = 0;
-  if (!(await isNamed(one))) pending.delete(one.key);
+  if (!(await isStillListed(one))) pending.delete(one.key);
 }
 
 /** Whether the library has copied a film as it was when the copying began. `sample`: parts of the film at that time. */
-async function isSound(copy: Blob, source: Blob, sample: Blob): Promise<boolean> {
+async function isFaithful(copy: Blob, source: Blob, sample: Blob): Promise<boolean> {
   if (!(await isWhole(copy))) return false;
   // Browsers refuse to read a file that has changed. If the film was deleted or replaced by another file, the copy may
   // still be right. If another program has written into the film, the copy is a mix of old and new.
@@ -84,10 +86,11 @@ async function addChecked(
     const copy = copies.get(key)?.blob;
     // The user may have replaced the medium by another file meanwhile.
     if (copy?.size !== record.size || !pending.has(key)) continue;
-    if (!(await isSound(copy, record.blob, samples[i]!))) spoiled.set(key, { ...record, blob: new Blob() });
+    if (!(await isFaithful(copy, record.blob, samples[i]!)))
+      spoiled.set(key, { ...record, blob: new Blob() });
   }
   if (!spoiled.size) return;
-  // Empty files take the place of these copies. Otherwise they would count as right after the next start.
+  // Replace these damaged copies by empty files. Otherwise the library would use them after the next start.
   await projectStorage.add(project, spoiled);
   throw new DOMException("", "NotReadableError");
 }
@@ -133,13 +136,14 @@ async function copy(group: readonly PendingFile[]): Promise<void> {
     App.emit("projects:arrived", { project, keys: sent.map(({ key }) => key) });
   } catch (error) {
     if (sent.length === 1) return fail(sent[0]!, error);
-    // A single file may have been the reason, for example because another program has just changed it.
+    // A single file may have made the whole group fail, for example because another program has just changed it. So
+    // copy the files one by one.
     for (const one of sent) if (pending.get(one.key) === one) await copy([one]);
   }
 }
 
-/** Whether the stored project still contains this file. Another window may have deleted the project. */
-async function isNamed({ project, key }: PendingFile): Promise<boolean> {
+/** Whether the stored project still lists this file. Another window may have deleted the project. */
+async function isStillListed({ project, key }: PendingFile): Promise<boolean> {
   return projectStorage.get(project).then(
     (meta) => Boolean(meta?.media.includes(key)),
     () => true,
@@ -263,7 +267,7 @@ export async function untilOthersHave(
 ): Promise<PendingFile[]> {
   const isAwaited = (one: PendingFile) => one.project !== id && isInside(presentFile(one));
   await untilTried(isAwaited, signal);
-  // A film that can't be read any more isn't in these files, so it doesn't count.
+  // Leave out films that can't be read any more: keeping the project's files wouldn't help them.
   return pendingFiles().filter((one) => isAwaited(one) && one.fault !== "lost");
 }
 

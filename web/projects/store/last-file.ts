@@ -31,8 +31,8 @@ interface LastFile {
 }
 
 /**
- * What is left of the record when its project is deleted. The file may then be the only copy of the project, so its name
- * isn't proposed for others.
+ * Replaces the record `LastFile` when its project is deleted from the library. The file may then be the only copy of
+ * the project, so its name must not be proposed for other projects.
  */
 interface LeftFile {
   target?: undefined;
@@ -51,14 +51,15 @@ export async function lastFileOf(project: string): Promise<LastFile | undefined>
     .run<LastFile | LeftFile | undefined>(STORE, "readonly", (store) => store.get(project))
     .catch(() => undefined);
   if (!found?.target?.name) return undefined;
-  // Each read returns another handle of the file, of which this page knows nothing yet.
+  // Each read returns a new handle of the file. Note for this handle, too, how the file looked when it was last read or
+  // written.
   if (found.seen) remember(found.target, found.seen);
   return found;
 }
 
 /**
- * Returns the ids of the projects whose media the library may still have to copy from their files. `file`: name of such a
- * file; if omitted, all count.
+ * Returns the ids of the projects whose media the library may still have to copy from a project file. `file`: only
+ * consider the project file with this name.
  */
 export function unfinishedProjects(file?: string): Promise<string[]> {
   const find = async (transaction: IDBTransaction) => {
@@ -73,7 +74,9 @@ export function unfinishedProjects(file?: string): Promise<string[]> {
   return database.transact([STORE], "readonly", find).catch(() => []);
 }
 
-/** If the record can't be stored, the next dialog only lacks its proposal. */
+/**
+ * Logs an error instead of throwing it. Without the record, the dialog for saving merely can't propose the last file.
+ */
 const quietly = (work: Promise<unknown>): Promise<void> =>
   work.then(
     () => {},
@@ -104,7 +107,8 @@ async function forget(project: string): Promise<void> {
 }
 
 App.on("project:saved", keep);
-// A project that was opened from a file or saved for the first time gets its id in the library only now.
+// A project that was opened from a file or saved for the first time gets its id in the library only now, so its file
+// can only now be remembered.
 App.on("projects:saved", ({ id }) => {
   if (id === Projects.current) keep();
 });
@@ -137,8 +141,8 @@ export interface FileBeforeReload {
 }
 
 /**
- * Returns null if the next save after a reload must ask for a file: the project has none, or the library lacks some of
- * the project. Its file would then be overwritten by less than it contains.
+ * Returns null if the next save after a reload must ask for a file, because the project has no file or the library
+ * lacks a part of the project. In the second case, the save would replace the file by an incomplete one.
  */
 export function fileBeforeReload(): FileBeforeReload | null {
   const { handle } = ProjectFile;
@@ -157,6 +161,6 @@ export async function returnToFile(before: FileBeforeReload | null | undefined):
   const isSame = found?.stamp === before?.file && session.known?.stamp === before?.project;
   if (!found || !isSame || !isWhole() || Projects.current !== current || ProjectFile.handle) return;
   ProjectFile.handle = found.target;
-  // After another reload, the project still has its file, even if it wasn't saved in between.
+  // Remember the file, so that the project keeps it after another reload, even without a save in between.
   written = { ...found, project: current! };
 }

@@ -66,7 +66,8 @@ async function copy(id: string, to: string): Promise<string | null> {
   const text = withName(await projectStorage.text(id), name);
   const pack = meta.kind === "pkg" ? await projectStorage.pack(id) : undefined;
   const stored = await filesOf(meta);
-  // Only the original project gets its film when a removed memory card is back.
+  // Don't copy a project while one of its films can't be read, for example because a memory card was removed. When the
+  // card is back, only the original project would get the film.
   if (pendingFiles(id).some(({ key }) => !stored.has(key))) throw new DOMException("", "NotReadableError");
   const files = new Map([...stored].map(([key, record]) => [keys.get(key)!, record]));
   await projectStorage.change(to, () => ({ meta: { ...meta, ...own }, text, pack, files }));
@@ -137,7 +138,7 @@ export const managing = {
       return false;
     }
     return inTurn(async () => {
-      // Wait for a running save first: it would create the project again.
+      // Wait for a running save first, which would otherwise create the deleted project again.
       const removed = await exchange(() =>
         orTell(
           "xóa",

@@ -64,7 +64,10 @@ export function presentFile({ project, key, record }: PendingFile): Blob {
   return now.size === record.size ? now : record.blob;
 }
 
-/** Whether this is a file of its own, as the user has imported it. Saves never replace it, so its copying can go on. */
+/**
+ * Whether this is the file that the user has imported, not a part of a project file. Saves never replace such a file,
+ * so they needn't interrupt its copying.
+ */
 export const isOriginal = (file: Blob): boolean => containers.get(file) === null;
 
 /** Returns the file from which the medium can be read: the one that the project reads now, or the original. */

@@ -116,8 +116,9 @@ const MAX_BYTES_WITH_DOCUMENT = 8 * 1_048_576;
  * up to `limit` bytes in total. Does so only if the media can be read and there is enough space.
  */
 async function writeSmallMedia(files: Files, limit: number): Promise<void> {
-  // The library may still have a film with the same key for a backup. It makes a copy of this film before a new file
-  // replaces it, which would hold up the document. Without a limit, all media must be written now all the same.
+  // A backup may still need the stored film that a new file replaces. The library then copies the old film first, which
+  // would delay the document. So leave such files for later, unless all media must be written now (`limit` is
+  // infinite).
   const keys = files.later.map(({ key }) => key);
   const held =
     keys.length && Number.isFinite(limit) ? await projectStorage.held?.(keys).catch(() => []) : undefined;

@@ -12,7 +12,10 @@ import { untilOthersHave } from "./copying";
 import { pendingFiles, presentFile } from "./pending";
 import { continueCopying } from "./stored-files";
 
-/** Returns the sizes of all files in a project file. Empty if the file is gone or contains no project. */
+/**
+ * Returns the sizes of all files that the project file `target` contains. Empty if `target` is gone or isn't a project
+ * file.
+ */
 async function sizesIn(target: ProjectTarget): Promise<number[]> {
   const archive = await fileOf(target)
     .then(Zip.read)
@@ -24,13 +27,15 @@ export const replacing = {
   async mayReplace(target, signal) {
     const { current } = Projects;
     await continueCopying(target.name);
-    // Files in other folders may have the same name, so a film is only inside if its size fits too.
+    // Files in other folders may have the same name, so a film only counts as a part of `target` if `target` also
+    // contains a file of the film's size.
     const isNamed = (film: Blob) => isSameFileName(containers.get(film)?.file ?? "", target.name);
     const others = pendingFiles().filter(({ project }) => project !== current);
     const films = others.map(presentFile).filter(isNamed);
     if (!films.length) return true;
     const sizes = await sizesIn(target);
-    // The new file will contain the films of the open project, so other projects go on reading the same films from there.
+    // The new file will contain the films of the open project. Other projects that use the same films can read them
+    // from there.
     const own = Media.list().flatMap(({ file }) => file ?? []);
     for (const film of films)
       for (const file of own) if (film !== file && (await sameBytes(film, file))) movedFiles.set(film, file);

@@ -68,7 +68,7 @@ async function check(now = false): Promise<void> {
   checked = performance.now();
   let figures = await Projects.storage();
   if (shortage(roomLeft(figures))) {
-    // The user is about to be advised to delete projects, which must make room even if a backup needs their films.
+    // Before advising the user to delete projects, delete the films that only backups need. This may free enough space.
     await projectStorage.clearHeld?.();
     figures = await Projects.storage();
   }

@@ -107,7 +107,7 @@ function finish(snapshot: Snapshot, meta: LibraryProjectMeta): void {
   if (Projects.current === meta.id) {
     session.known = meta;
     session.savedRevision = snapshot.revision;
-    session.pictureLate = !snapshot.thumb;
+    session.isThumbnailOutdated = !snapshot.thumb;
     remember(meta.id);
     markSaved();
   }

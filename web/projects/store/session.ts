@@ -20,7 +20,7 @@ export const session = {
   /** Milliseconds for which the last save blocked the page. */
   cost: 0,
   /** Whether the stored thumbnail is older than the project. */
-  pictureLate: false,
+  isThumbnailOutdated: false,
   /** Why the library couldn't be read last time; empty if it could. */
   unreadable: "",
   /** Folders with damaged projects, found when the library was last read. */
@@ -49,7 +49,7 @@ export function attach(meta: LibraryProjectMeta | null, stored: boolean): void {
   Projects.current = meta?.id ?? null;
   session.known = meta ?? undefined;
   session.savedRevision = stored ? App.state.revision : -1;
-  session.pictureLate = false;
+  session.isThumbnailOutdated = false;
   session.replaced.clear();
   if (meta) remember(meta.id);
 }

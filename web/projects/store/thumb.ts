@@ -33,8 +33,8 @@ async function loadPicture(): Promise<void> {
 export async function untilPictureLoaded(): Promise<void> {
   const { Engine, state } = App;
   if (!Engine.ctx || state.playing || Engine.exporting) return;
-  // The user may be waiting for the home screen, so time counts here even while pictures are loading. If the picture
-  // isn't complete by then, the thumbnail follows with a later save.
+  // The user may be waiting for the home screen, so limit the waiting time, even if pictures are still loading. If the
+  // picture isn't complete by then, the thumbnail follows with a later save.
   const timeout = new Promise((resolve) => setTimeout(resolve, MAX_WAIT_MS));
   await Promise.race([loadPicture().catch(() => {}), timeout]);
   if (Engine._dirty && !Engine.exporting) Engine.render();

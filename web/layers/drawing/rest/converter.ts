@@ -1,7 +1,7 @@
 import type { Bitmap } from "../../../core/bitmap";
 import { isLossless, type PackedBitmap, unpackBitmap } from "../../../core/packed-bitmap";
 import { encodePicture } from "../encode";
-import { boxOf, type Wish } from "./pictures";
+import { boxOf, type PictureRequest } from "./pictures";
 import type { Answer, Order } from "./worker";
 import DrawingWorker from "./worker?worker&inline";
 
@@ -16,7 +16,7 @@ interface OpenOrder {
 }
 
 /** A worker that converts drawings, one after the other. */
-class Helper {
+class DrawingConverter {
   readonly #worker = new DrawingWorker();
   readonly #orders = new Map<number, OpenOrder>();
   #lastId = 0;
@@ -56,7 +56,7 @@ class Helper {
   }
 }
 
-let helpers: Helper[] = [];
+let helpers: DrawingConverter[] = [];
 let idleTimer: ReturnType<typeof setTimeout> | undefined;
 
 function stopIdle(): void {
@@ -68,7 +68,7 @@ function stopIdle(): void {
 async function ask(order: Order): Promise<Answer> {
   clearTimeout(idleTimer);
   let helper = helpers.find(({ load }) => !load);
-  if (!helper && helpers.length < MAX_WORKERS) helpers.push((helper = new Helper()));
+  if (!helper && helpers.length < MAX_WORKERS) helpers.push((helper = new DrawingConverter()));
   helper ??= helpers.reduce((least, one) => (one.load < least.load ? one : least));
   try {
     return await helper.ask(order);
@@ -98,9 +98,9 @@ export async function packCopy(bitmap: Bitmap): Promise<PackedBitmap | null> {
 export const packFile = (file: Blob, width: number, height: number): Promise<PackedBitmap | null> =>
   ask({ pack: file, width, height }) as Promise<PackedBitmap | null>;
 
-/** Unpacks the picture of a resting drawing. */
-export const unpackPicture = (wish: Wish): Promise<ImageBitmap> =>
-  ask({ unpack: wish.packed, part: boxOf(wish) }) as Promise<ImageBitmap>;
+/** Unpacks the picture of a compressed drawing in a worker. */
+export const unpackPicture = (request: PictureRequest): Promise<ImageBitmap> =>
+  ask({ unpack: request.packed, part: boxOf(request) }) as Promise<ImageBitmap>;
 
 /** Converts the compressed pixels to a PNG file. If the worker fails, the drawing must be saved all the same. */
 export const encodePacked = (packed: PackedBitmap): Promise<Blob> =>

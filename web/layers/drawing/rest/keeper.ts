@@ -17,7 +17,14 @@ import { Project } from "../../../model/project/api";
 import { type ExpectedLayer, expectedDrawings } from "../../expected";
 import { paintChanged } from "../paint";
 import { packCopy } from "./converter";
-import { forget, isInLastFrame, isThere, msSinceUse, picturesInMemory, type Wish } from "./pictures";
+import {
+  forget,
+  isInLastFrame,
+  isUnpacked,
+  msSinceUse,
+  type PictureRequest,
+  picturesInMemory,
+} from "./pictures";
 import { bitmapLimit, bytesOf, hasRoomForAll, usedBytes } from "./room";
 import { expectPictures } from "./waking";
 
@@ -39,7 +46,7 @@ const IN_USE_MS = 1000;
 const MAX_EXCESS = 2;
 /** Drawings that become visible within this many seconds do so together. Their times may have rounding errors. */
 const TOGETHER_SECONDS = 0.001;
-/** Milliseconds between an event and the check of the memory. */
+/** Milliseconds between a change, for example of the time, and the call of `tidy` that follows it. */
 const DELAY_MS = { playing: 100, paused: 400 };
 
 /** Milliseconds until a bitmap is tried again if there was no memory for compressing it. */
@@ -49,7 +56,7 @@ const RETRY_MS = 60_000;
 const incompressible = new WeakSet<Bitmap>();
 
 /** Whether the drawing has a bitmap that can be compressed now. */
-function canRest(rt: LayerRuntime): boolean {
+function canBeCompressed(rt: LayerRuntime): boolean {
   const bitmap = packedOf(rt) ? undefined : bitmapInMemory(rt);
   if (!bitmap?.width || !bitmap.height || rt.loading || rt.settled || (rt.stroke && !rt.stroke.done))
     return false;
@@ -137,7 +144,7 @@ function forgetOutdated(drawings: readonly ExpectedLayer[]): boolean {
  * more.
  */
 function makeRoom(drawings: readonly ExpectedLayer[], plan: Plan, limit: number): boolean {
-  // Copies of a drawing share its picture.
+  // Copies of a drawing share one picture, so don't free a picture that another copy needs.
   const needed = new Set([...plan.due, ...plan.later].map(({ rt }) => packedOf(rt)));
   let bytes = drawings.reduce((sum, { rt }) => sum + usedBytes(rt), 0);
   for (const rt of plan.dispensable) {
@@ -145,7 +152,7 @@ function makeRoom(drawings: readonly ExpectedLayer[], plan: Plan, limit: number)
     const packed = packedOf(rt);
     if (!packed || !usedBytes(rt)) continue;
     const before = usedBytes(rt);
-    // Also free the smaller copies for drawing.
+    // This call also frees the smaller copies of the bitmap, which are made for drawing it at a reduced size.
     paintChanged(bitmapInMemory(rt));
     releaseBitmap(rt);
     if (!needed.has(packed)) forget(packed);
@@ -154,10 +161,10 @@ function makeRoom(drawings: readonly ExpectedLayer[], plan: Plan, limit: number)
   return bytes > limit;
 }
 
-function wishFor({ rt, layer }: ExpectedLayer): Wish | null {
+function requestFor({ rt, layer }: ExpectedLayer): PictureRequest | null {
   const packed = bitmapInMemory(rt) ? null : packedOf(rt);
-  const wish = packed && { packed, isWhole: Boolean(layer && Renderer.isHooked(layer)) };
-  return wish && !isThere(wish) ? wish : null;
+  const request = packed && { packed, isWhole: Boolean(layer && Renderer.isHooked(layer)) };
+  return request && !isUnpacked(request) ? request : null;
 }
 
 async function pack(bitmap: Bitmap): ReturnType<typeof packCopy> {
@@ -185,21 +192,23 @@ let isPlanned = false;
 
 /** Frees memory, and prepares drawings that will be visible soon. */
 function tidy(limit = bitmapLimit()): void {
-  // While paused, also look at deleted drawings, which undo can restore.
+  // During playback, nothing needs to be freed if all drawings fit. While paused, go on even then: deleted drawings,
+  // which undo can restore, may also take up memory.
   if (Engine.playing && hasRoomForAll(limit)) return;
   const drawings = expectedDrawings();
   const plan = planFor(drawings, limit);
   const isAnyOutdated = forgetOutdated(drawings);
   const isFull = makeRoom(drawings, plan, limit);
-  // Converting drawings could make a brush stroke stutter.
+  // While the user paints, wait: compressing and unpacking drawings could make the stroke stutter.
   const isWaiting = isEditing() && !Engine.playing;
   // Some drawings can be freed a little later, when they are no longer in use.
   if (isAnyOutdated || (isFull && plan.isAnyInUse) || isWaiting) tidySoon();
   const wanted = isFull ? plan.due : [...plan.due, ...plan.later];
-  expectPictures(isWaiting ? [] : wanted.flatMap((drawing) => wishFor(drawing) ?? []));
-  // Compressing would compete with playback, which adds no bitmaps that aren't compressed.
+  expectPictures(isWaiting ? [] : wanted.flatMap((drawing) => requestFor(drawing) ?? []));
+  // Don't compress bitmaps during playback, which would become slower. Playback creates no bitmaps that would have to
+  // be compressed.
   if (!isFull || isPacking || isWaiting || Engine.playing) return;
-  const next = plan.dispensable.find(canRest);
+  const next = plan.dispensable.find(canBeCompressed);
   if (next) void compress(next, limit);
 }
 
@@ -228,13 +237,13 @@ for (const event of ["bitmap:unpacked", "layer:pixels", "project:changed", "time
   App.on(event, tidySoon);
 }
 
-// The next cut may follow at once.
+// Prepare the next scene without a delay when playback starts: the cut may be only a moment away.
 App.on("play:state", ({ playing }) => playing && tidy());
 
 memoryHolders.add({
   id: "resting-drawings",
   kind: "drawing",
-  // The memory overview counts the drawing of each layer.
+  // The memory overview already counts each layer's drawing, so return 0 here.
   bytes: () => 0,
   free: () => tidy(0),
 });

@@ -8,7 +8,7 @@ import { packBitmap } from "../../../core/packed-bitmap";
 import type { Layer } from "../../../core/records";
 import { bitmapInMemory, layToRest, packedOf } from "../../../core/resting";
 import { defaultComp } from "../../../model/comp";
-import { isThere, picturesInMemory } from "./pictures";
+import { isUnpacked, picturesInMemory } from "./pictures";
 
 const { Draw, Engine, History, Project, Renderer } = App;
 // Two drawings of this size are unpacked for a frame at once, three by workers, the others later.
@@ -113,14 +113,14 @@ test("the next scene is prepared with its mattes, although there is hardly any r
   matte!.visible = false;
   matted!.matte = { src: matte!.id, mode: "alpha" };
   App.emit("time:changed", { t: 0, playing: false });
-  const isReady = ({ rt }: Layer) => isThere({ packed: packedOf(rt)!, isWhole: false });
+  const isReady = ({ rt }: Layer) => isUnpacked({ packed: packedOf(rt)!, isWhole: false });
   await vi.waitFor(() => expect(layers.filter(isReady).length).toBe(COUNT));
 });
 
 test("of a cartoon with a new drawing in each frame, only a few are prepared if there is hardly any room", async () => {
   for (const [i, layer] of layers.entries()) Object.assign(layer, { start: 2 + i / 10, dur: 0.1 });
   App.emit("time:changed", { t: 0, playing: false });
-  const isReady = ({ rt }: Layer) => isThere({ packed: packedOf(rt)!, isWhole: false });
+  const isReady = ({ rt }: Layer) => isUnpacked({ packed: packedOf(rt)!, isWhole: false });
   await vi.waitFor(() => expect(isReady(layers[0]!)).toBe(true));
   await new Promise((done) => setTimeout(done, 1000));
   expect(layers.filter(isReady)).toEqual([layers[0]]);
@@ -133,7 +133,7 @@ test("while the last scene is playing, the first one is prepared for the next ro
   Engine.playing = true;
   App.state.time = 5;
   App.emit("time:changed", { t: 5, playing: true });
-  const isReady = ({ rt }: Layer) => isThere({ packed: packedOf(rt)!, isWhole: false });
+  const isReady = ({ rt }: Layer) => isUnpacked({ packed: packedOf(rt)!, isWhole: false });
   await vi.waitFor(() => expect(isReady(first!)).toBe(true));
   expect(isReady(second!)).toBe(false);
 });

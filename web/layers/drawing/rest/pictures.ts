@@ -9,10 +9,10 @@ import { isForViewer } from "../../../engine/renderer/missing";
 import { Part, type Picture, sizeOf } from "../part";
 
 /**
- * A picture that a resting drawing needs. Usually only the painted part is drawn. Effects that bend the drawing need
- * the whole one (`isWhole`).
+ * Asks for the picture of a resting drawing, which keeps only its compressed pixels in memory. Usually only the painted
+ * part is unpacked and drawn. Effects that bend the drawing need the whole picture (`isWhole`).
  */
-export interface Wish {
+export interface PictureRequest {
   readonly packed: PackedBitmap;
   readonly isWhole: boolean;
 }
@@ -29,14 +29,14 @@ interface ShownPicture {
 const NEVER_USED = { frame: Number.NEGATIVE_INFINITY, usedAt: Number.NEGATIVE_INFINITY };
 
 /**
- * The pictures of resting drawings that are visible now or soon. Compressed pixels never change, so no picture can be
- * outdated, and equal drawings share theirs.
+ * The unpacked pictures of drawings that are visible now or soon, by their compressed pixels. These never change, so no
+ * picture can be outdated, and drawings with the same pixels share one picture.
  */
 const pictures = new Map<PackedBitmap, ShownPicture>();
 
 const parts = new WeakMap<PackedBitmap, Part>();
 
-/** Returns the painted part of a resting drawing; null if nothing is painted. */
+/** Returns the part of a compressed drawing that contains paint; null if nothing is painted. */
 export function partOf(packed: PackedBitmap): Part | null {
   if (!packed.box) return null;
   const part = parts.get(packed) ?? new Part(packed, packed.box);
@@ -44,19 +44,21 @@ export function partOf(packed: PackedBitmap): Part | null {
   return part;
 }
 
-/** Returns the box that the wished picture covers, in pixels of the drawing. */
-export const boxOf = ({ packed, isWhole }: Wish): Box =>
+/** Returns the box that the requested picture covers, in pixels of the drawing. */
+export const boxOf = ({ packed, isWhole }: PictureRequest): Box =>
   (!isWhole && partOf(packed)?.box) || { x0: 0, y0: 0, x1: packed.width, y1: packed.height };
 
-export const bytesOfWish = (wish: Wish): number => (wish.packed.box ? canvasBytes(sizeOf(boxOf(wish))) : 0);
+export const bytesOfRequest = (request: PictureRequest): number =>
+  request.packed.box ? canvasBytes(sizeOf(boxOf(request))) : 0;
 
-function known({ packed, isWhole }: Wish): ShownPicture | undefined {
+function known({ packed, isWhole }: PictureRequest): ShownPicture | undefined {
   const shown = pictures.get(packed);
   return shown?.isWhole || !isWhole ? shown : undefined;
 }
 
-/** Whether the drawing can be drawn at once. */
-export const isThere = (wish: Wish): boolean => !wish.packed.box || known(wish) !== undefined;
+/** Whether the picture is unpacked already. An empty drawing needs no picture. */
+export const isUnpacked = (request: PictureRequest): boolean =>
+  !request.packed.box || known(request) !== undefined;
 
 /** Whether the last frame has drawn the picture. */
 export const isInLastFrame = (packed: PackedBitmap): boolean => pictures.get(packed)?.frame === frameNumber();
@@ -66,13 +68,13 @@ export const msSinceUse = (packed: PackedBitmap): number =>
   performance.now() - (pictures.get(packed) ?? NEVER_USED).usedAt;
 
 function free({ picture, isWhole }: ShownPicture): void {
-  // Effects may keep the whole picture for a while. It is left to the garbage collection.
+  // Effects may still use a whole picture, so leave it to the garbage collection.
   if (isWhole) return;
   if (picture instanceof ImageBitmap) picture.close();
   else empty(picture);
 }
 
-/** Frees the picture of a resting drawing, and its smaller copies. */
+/** Frees the unpacked picture of a drawing, and its smaller copies. The compressed pixels stay in memory. */
 export function forget(packed: PackedBitmap): void {
   const shown = pictures.get(packed);
   if (!shown) return;
@@ -81,8 +83,8 @@ export function forget(packed: PackedBitmap): void {
   free(shown);
 }
 
-/** Stores the picture for a wish. */
-export function hold({ packed, isWhole }: Wish, picture: Picture): ShownPicture {
+/** Keeps an unpacked picture in memory, and frees the one that it replaces. */
+export function storePicture({ packed, isWhole }: PictureRequest, picture: Picture): ShownPicture {
   const before = pictures.get(packed);
   const shown = { ...(before ?? NEVER_USED), picture, isWhole };
   pictures.set(packed, shown);
@@ -91,10 +93,10 @@ export function hold({ packed, isWhole }: Wish, picture: Picture): ShownPicture 
   return shown;
 }
 
-/** Returns the picture of a resting drawing, to be drawn at once. If it isn't there, it is unpacked now. */
+/** Returns the picture of a compressed drawing. Unpacks it now if that is still necessary. */
 export function pictureNow(rt: LayerRuntime, isWhole = false): Picture {
-  const wish = { packed: packedOf(rt)!, isWhole };
-  const shown = known(wish) ?? hold(wish, unpackBitmap(wish.packed, boxOf(wish)));
+  const request = { packed: packedOf(rt)!, isWhole };
+  const shown = known(request) ?? storePicture(request, unpackBitmap(request.packed, boxOf(request)));
   shown.frame = frameNumber();
   if (!isForViewer()) shown.usedAt = performance.now();
   return shown.picture;

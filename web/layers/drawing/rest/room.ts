@@ -2,7 +2,7 @@ import { canvasBytes, shareOfMemory } from "../../../core/memory";
 import type { LayerRuntime } from "../../../core/records";
 import { bitmapInMemory, bitmapSize, packedOf } from "../../../core/resting";
 import { Project } from "../../../model/project/api";
-import { bytesInMemory, bytesOfWish } from "./pictures";
+import { bytesInMemory, bytesOfRequest } from "./pictures";
 
 /**
  * Share of the device's memory for the bitmaps of all drawings. If they need more, drawings that aren't visible soon
@@ -19,14 +19,20 @@ export function usedBytes(rt: LayerRuntime): number {
   return (packed ? bytesInMemory(packed) : 0) + (bitmap ? canvasBytes(bitmap) : 0);
 }
 
-/** Returns the bytes that the drawing needs when it is visible. Of a resting drawing, only the painted part is drawn. */
+/**
+ * Returns the bytes that the drawing needs when it is visible. Of a compressed drawing, only the painted part is
+ * unpacked.
+ */
 export function bytesOf(rt: LayerRuntime): number {
   const packed = packedOf(rt);
-  if (packed) return Math.max(usedBytes(rt), bytesOfWish({ packed, isWhole: false }));
+  if (packed) return Math.max(usedBytes(rt), bytesOfRequest({ packed, isWhole: false }));
   return canvasBytes(bitmapSize(rt) ?? { width: 0, height: 0 });
 }
 
-/** Returns how many bytes the project's drawings need now, and how many they would need all together. */
+/**
+ * Returns how many bytes the project's drawings need now (`used`), and how many they would need if all were visible
+ * (`all`).
+ */
 function measure(): { used: number; all: number } {
   const sum = { used: 0, all: 0 };
   for (const { type, rt } of Project.allLayers()) {

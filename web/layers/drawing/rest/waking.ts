@@ -7,23 +7,23 @@ import { Engine } from "../../../engine/playback/api";
 import { drawStages, Renderer } from "../../../engine/renderer/api";
 import { isForViewer } from "../../../engine/renderer/missing";
 import { MAX_WORKERS, unpackPicture } from "./converter";
-import { bytesOfWish, hold, isThere, pictureNow, type Wish } from "./pictures";
+import { bytesOfRequest, isUnpacked, type PictureRequest, pictureNow, storePicture } from "./pictures";
 
 /**
- * Bytes of pictures that are unpacked at once for a frame of the viewer. While the user steps through a cartoon, each
- * frame is then complete. If a frame needs more, the other drawings follow as soon as workers have unpacked them.
+ * For each frame of the viewer, the page itself unpacks pictures of up to this many bytes, so that each frame is
+ * complete while the user steps through a cartoon. Workers unpack all others, which then appear a little later.
  */
 const MAX_BYTES_AT_ONCE = 16 * 1_048_576;
 /**
- * While drawings are missing, the viewer waits this many milliseconds before it shows a part of them. On slow computers,
- * more frames would delay the last drawings.
+ * While workers unpack the drawings of a frame, the viewer shows those that are ready, but only once in this many
+ * milliseconds. On slow computers, more frames would delay the last drawings.
  */
 const REDRAW_MS = 400;
 
 /** Pictures that the viewer's last frame lacked. */
-const awaited = new Map<PackedBitmap, Wish>();
+const awaited = new Map<PackedBitmap, PictureRequest>();
 /** Pictures that will be needed soon, in this order. */
-let expected: readonly Wish[] = [];
+let expected: readonly PictureRequest[] = [];
 const underWay = new Set<PackedBitmap>();
 /** Drawings that the workers couldn't unpack. */
 const failed = new WeakSet<PackedBitmap>();
@@ -31,49 +31,56 @@ const failed = new WeakSet<PackedBitmap>();
 /** When the last frame was drawn, in milliseconds. */
 let drawnAt = Number.NEGATIVE_INFINITY;
 
-/** Stops waiting for the pictures that are there now, or can't be unpacked, and asks for a frame that shows them. */
+/**
+ * Removes the pictures from `awaited` that were unpacked or can't be unpacked, and asks for a frame that shows them.
+ */
 function noteArrivals(): void {
-  const arrived = [...awaited.values()].filter((wish) => isThere(wish) || failed.has(wish.packed));
+  const arrived = [...awaited.values()].filter(
+    (request) => isUnpacked(request) || failed.has(request.packed),
+  );
   for (const { packed } of arrived) awaited.delete(packed);
   if (!arrived.length) return;
   if (!awaited.size || performance.now() - drawnAt > REDRAW_MS) Renderer.request();
 }
 
-// Workers aren't the only ones to unpack drawings: a click on the picture or a tool may need one at once.
+// Not only workers unpack pictures. For example, a click on a drawing needs its picture at once.
 App.on("bitmap:unpacked", noteArrivals);
 
-const isOpen = (wish: Wish): boolean =>
-  !isThere(wish) && !underWay.has(wish.packed) && !failed.has(wish.packed);
+const mustBeUnpacked = (request: PictureRequest): boolean =>
+  !isUnpacked(request) && !underWay.has(request.packed) && !failed.has(request.packed);
 
-async function wake(wish: Wish): Promise<void> {
-  const { packed } = wish;
+async function unpackInWorker(request: PictureRequest): Promise<void> {
+  const { packed } = request;
   underWay.add(packed);
   try {
-    const picture = await unpackPicture(wish);
-    if (isThere(wish)) picture.close();
-    else hold(wish, picture);
+    const picture = await unpackPicture(request);
+    if (isUnpacked(request)) picture.close();
+    else storePicture(request, picture);
   } catch (error) {
     console.warn("Không chuyển đổi được hình của lớp vẽ", error);
     failed.add(packed);
     noteArrivals();
   }
   underWay.delete(packed);
-  wakeNext();
+  unpackNext();
 }
 
-/** Gives each worker the next drawing. Drawings that aren't wanted any more are left out. */
-function wakeNext(): void {
+/**
+ * Gives each free worker a picture to unpack: first those that the last frame lacked, then those that will be needed
+ * soon.
+ */
+function unpackNext(): void {
   while (underWay.size < MAX_WORKERS) {
-    const next = [...awaited.values()].find(isOpen) ?? expected.find(isOpen);
+    const next = [...awaited.values()].find(mustBeUnpacked) ?? expected.find(mustBeUnpacked);
     if (!next) return;
-    void wake(next);
+    void unpackInWorker(next);
   }
 }
 
 /** Unpacks these pictures one after the other, and forgets the ones that were expected before. */
-export function expectPictures(wishes: readonly Wish[]): void {
-  expected = wishes;
-  wakeNext();
+export function expectPictures(requests: readonly PictureRequest[]): void {
+  expected = requests;
+  unpackNext();
 }
 
 /** Whether the playhead has jumped during playback, and the drawings at its new place aren't complete yet. */
@@ -85,44 +92,45 @@ App.on("frame:rendered", () => {
   drawnAt = performance.now();
   if (!awaited.size) isArriving = false;
 });
-// The next frame tells what it lacks. Drawings at places that the playhead has left aren't unpacked.
+// The playhead has moved, so the pictures that the last frame lacked may not be needed any more. The next frame adds
+// those that it lacks.
 App.on("time:changed", () => awaited.clear());
 
 let atOnce = { frame: 0, bytes: 0 };
 
-/** Unpacks the picture now, unless the frame would take too long. */
-function isUnpackedNow(layer: Layer, wish: Wish): boolean {
-  if (awaited.has(wish.packed)) return false;
+/** Unpacks the picture at once. Returns false without unpacking it if this frame would take too long. */
+function tryToUnpack(layer: Layer, request: PictureRequest): boolean {
+  if (awaited.has(request.packed)) return false;
   const frame = frameNumber();
-  const bytes = bytesOfWish(wish) + (atOnce.frame === frame ? atOnce.bytes : 0);
+  const bytes = bytesOfRequest(request) + (atOnce.frame === frame ? atOnce.bytes : 0);
   if (bytes > MAX_BYTES_AT_ONCE) return false;
   atOnce = { frame, bytes };
-  pictureNow(layer.rt, wish.isWhole);
+  pictureNow(layer.rt, request.isWhole);
   return true;
 }
 
-/** Returns the picture that must be unpacked before the viewer can draw the layer. */
-function lackedBy(layer: Layer): Wish | null {
+/** Returns the picture that must be unpacked before the viewer can draw the layer; null if none is missing. */
+function missingPicture(layer: Layer): PictureRequest | null {
   const packed = layer.type === "drawing" && isForViewer() ? packedOf(layer.rt) : null;
   if (!packed || failed.has(packed) || bitmapInMemory(layer.rt)) return null;
-  const wish = { packed, isWhole: Renderer.isHooked(layer) };
-  return isThere(wish) ? null : wish;
+  const request = { packed, isWhole: Renderer.isHooked(layer) };
+  return isUnpacked(request) ? null : request;
 }
 
-// After a jump to a scene of many drawings, the viewer shows them as they come. A cut during playback shows the whole
-// scene at once.
+// After a jump to a scene of many drawings, the viewer shows each one as soon as it is unpacked. At a cut during
+// playback, it shows the whole scene at once.
 drawStages.add({
   id: "resting-drawings",
   order: 15,
-  needed: ({ layer }) => (!Engine.playing || isArriving) && lackedBy(layer) !== null,
+  needed: ({ layer }) => (!Engine.playing || isArriving) && missingPicture(layer) !== null,
   run(ctx, { layer }, next) {
-    const wish = lackedBy(layer)!;
-    if (isUnpackedNow(layer, wish)) {
+    const request = missingPicture(layer)!;
+    if (tryToUnpack(layer, request)) {
       next(ctx);
       return;
     }
-    awaited.set(wish.packed, wish);
+    awaited.set(request.packed, request);
     Renderer.reportMissing("part", layer);
-    wakeNext();
+    unpackNext();
   },
 });

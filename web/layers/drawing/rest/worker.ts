@@ -16,17 +16,20 @@ export type Answer = PackedBitmap | ImageBitmap | Blob | null;
 /** If the compressed pixels would need more than this share of the bitmap's memory, compressing isn't worth it. */
 const MAX_SHARE = 0.7;
 
-let isExactBrowser: boolean | undefined;
+let knownExactness: boolean | undefined;
 
-/** Whether this browser gives back all colours of all transparencies exactly as they were. */
+/**
+ * Whether a bitmap returns exactly the colours that were written into it, for every alpha value. This depends on the
+ * browser.
+ */
 function isBrowserExact(): boolean {
-  if (isExactBrowser !== undefined) return isExactBrowser;
+  if (knownExactness !== undefined) return knownExactness;
   const bitmap = newBitmap(256, 256);
   const image = new ImageData(256, 256);
   for (let i = 0; i < 65_536; i++) image.data.set([i & 255, 255 - (i & 255), i & 255, i >> 8], 4 * i);
   penOf(bitmap).putImageData(image, 0, 0);
-  isExactBrowser = isLossless(packBitmap(bitmap), bitmap);
-  return isExactBrowser;
+  knownExactness = isLossless(packBitmap(bitmap), bitmap);
+  return knownExactness;
 }
 
 /** Whether there was memory for the bitmap. Otherwise, browsers ignore everything that is painted on it. */
@@ -56,11 +59,12 @@ async function pack(source: Blob | ImageBitmap, width: number, height: number): 
   const packed = packBitmap(bitmap);
   picture.close();
   const isSmall = packed.bytes.length <= MAX_SHARE * 4 * width * height;
-  // A bitmap is about to be thrown away, so compare all of it. A picture file can still be read again, and opening a
-  // project with hundreds of drawings must not take long.
+  // The page discards a bitmap after it was compressed, so compare all of its pixels. A picture file can still be read
+  // again, so one check of the browser is enough for all files: opening a project with hundreds of drawings must not
+  // take long.
   const isExact = source instanceof Blob ? isBrowserExact() : isLossless(packed, bitmap);
   if (packed.box === null && !isUsable(bitmap)) {
-    // Try again with new memory next time.
+    // Release the memory, so that the next attempt allocates it anew.
     empty(bitmap);
     throw new Error("Không đủ bộ nhớ để nén hình của lớp vẽ");
   }
@@ -73,7 +77,7 @@ function answer(order: Order): Promise<Answer> | Answer {
   return unpackBitmap(order.unpack, order.part).transferToImageBitmap();
 }
 
-// Answer in any case: the page waits for it.
+// Answer even if the conversion fails, because the page waits for an answer.
 addEventListener("message", async ({ data: { id, order } }: MessageEvent<{ id: number; order: Order }>) => {
   try {
     const result = await answer(order);

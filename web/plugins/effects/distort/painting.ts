@@ -49,7 +49,7 @@ frameFollowers.add({
   id: "distort-warp",
   order: 40,
   fields: ["distort", "warp"],
-  holds: (layer) =>
+  needsFixedSize: (layer) =>
     (["distort", "warp"] as const).some((id) =>
       [layer[id], ...(layer.keys[id] ?? []).map(({ v }) => v)].some((value) => !nearZero(value as number[])),
     ),

@@ -8,7 +8,7 @@ import { type NestedLayers, refs } from "../../../model/refs";
 import { Whiteboard } from "../whiteboard-api";
 import { isOn } from "./settings";
 
-frameFollowers.add({ id: "whiteboard", order: 80, closes: isOn });
+frameFollowers.add({ id: "whiteboard", order: 80, needsTightBitmap: isOn });
 
 /**
  * A layer can appear as if a hand drew it. `wb` contains the settings of this effect. If another layer provides the

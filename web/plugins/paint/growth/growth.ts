@@ -41,7 +41,7 @@ function edgePoints(layer: Layer): Point[] {
  */
 function enlargedFrame(layer: Layer): WideFrame | null {
   const { canvas } = layer.rt;
-  if (!canvas || layer.locked || layer.alphaLock || Draw.keepsFrame(layer)) return null;
+  if (!canvas || layer.locked || layer.alphaLock || Draw.needsFixedSize(layer)) return null;
   return frameAround(canvas, edgePoints(layer), Draw.MAX_SIDE);
 }
 

@@ -111,7 +111,7 @@ export class SmudgeStroke implements Painting, LiveStroke {
    * Returns the new paint that a stroke puts over the picture, because a canvas can draw such paint quickly. The smudge
    * tool adds no paint but mixes the picture's own pixels. So it returns null here, and `result` computes the pixels.
    */
-  coat(): null {
+  strokeWithin(): null {
     return null;
   }
 

@@ -28,7 +28,7 @@ frameFollowers.add({
   id: "pins",
   order: 40,
   saved: true,
-  closes: ({ puppet }) => Boolean(puppet?.pins.length),
+  needsTightBitmap: ({ puppet }) => Boolean(puppet?.pins.length),
   move(layer, { local, from }) {
     const { puppet } = layer;
     if (!puppet?.pins.length) {

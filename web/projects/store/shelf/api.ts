@@ -5,8 +5,9 @@ import type { DocumentText } from "../text/document";
 /** Something that needs stored media although no project may contain them any more, such as a backup. */
 export interface MediaHolder extends Ordered {
   /**
-   * Returns those of the keys that must not be deleted. Nothing is deleted if this fails. `isSpaceShort`: the user's next
-   * changes need the space. Return only the keys of media without which the open project would be incomplete.
+   * Returns those of the keys whose media must not be deleted. If this fails, nothing is deleted. `isSpaceShort`: there
+   * is too little space for the user's next changes, so only media without which the open project would be incomplete
+   * may stay.
    */
   held(keys: readonly string[], isSpaceShort: boolean): Promise<readonly string[]>;
 }
@@ -15,8 +16,8 @@ export interface MediaHolder extends Ordered {
 export const mediaHolders = new OrderedList<MediaHolder>("Giữ media");
 
 /**
- * Returns the key under which a stored file that somebody holds is kept after a newer file has replaced it. `size`: its
- * size in bytes, which tells several replaced files of one medium apart.
+ * When a newer file replaces a stored one that a backup still needs, the old file is kept under another key. Returns
+ * this key. `size`: its size in bytes, which tells several replaced files of one medium apart.
  */
 export const replacedKey = (key: string, size: number): string => `${key}|${size}`;
 
@@ -40,7 +41,7 @@ export interface StoredProjectChange {
  */
 export interface ProjectStorage {
   list(): Promise<LibraryProjectMeta[]>;
-  /** Like `list`, but throws if only some of the projects can be read now. The others aren't lost. */
+  /** Like `list`, but throws if some of the projects can't be read now. These projects aren't lost. */
   listAll?(): Promise<LibraryProjectMeta[]>;
   /** Returns the folders of projects that are too damaged to be opened. */
   damaged?(): Promise<string[]>;
@@ -70,11 +71,14 @@ export interface ProjectStorage {
    * complete.
    */
   add(id: string, files: ReadonlyMap<string, LibraryMediaRecord>, signal?: AbortSignal): Promise<void>;
-  /** Returns those of the keys whose files somebody holds. Missing if there can't be any. */
+  /**
+   * Returns those of the keys whose files a backup needs (see `MediaHolder`). Missing if this storage has no such
+   * files.
+   */
   held?(keys: readonly string[]): Promise<readonly string[]>;
   /**
-   * Makes room for the user's next changes: deletes all files that no project contains, even if somebody holds them.
-   * Missing if there can't be such files.
+   * Makes room for the user's next changes: deletes all files that no project contains, even if a backup needs them.
+   * Missing if this storage has no such files.
    */
   clearHeld?(): Promise<void>;
   storage(): Promise<StorageFigures>;

@@ -3,7 +3,7 @@ import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
 import { roomLeft } from "../shortage";
 import { writeBeside } from "../text/beside";
 import type { ProjectStorage, StoredProjectChange } from "./api";
-import { deleteDropped, deleteStrays, heldKeys, keepFromDeletion, setHeldAside } from "./unused";
+import { copyForBackups, deleteDropped, deleteStrays, heldKeys, keepFromDeletion } from "./unused";
 import { database, droppedKeys, STORES, writeChange } from "./writing";
 
 const read = <T>(store: string, key: string): Promise<T | undefined> =>
@@ -79,7 +79,7 @@ export const databaseStorage: ProjectStorage = {
     const keys = [...added.keys()];
     runningFilmWrites++;
     try {
-      await setHeldAside(added, readFiles, roomLeft(await databaseStorage.storage()));
+      await copyForBackups(added, readFiles, roomLeft(await databaseStorage.storage()));
       keepFromDeletion(keys);
       const wanted = await makeWay(id, added);
       await database.transact(["media"], "readwrite", (transaction) => {

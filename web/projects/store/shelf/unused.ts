@@ -1,4 +1,4 @@
-/** Deletes files in the browser's database that no project contains any more, unless somebody else holds them. */
+/** Deletes files in the browser's database that no project contains any more, unless a backup still needs them. */
 import { sameBytes } from "../../../engine/media/arrivals";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
 import { mediaHolders, replacedKey } from "./api";
@@ -7,7 +7,7 @@ import { database } from "./writing";
 /** The object stores that contain files of projects. The keys of these files contain "|", those of packages don't. */
 const FILE_STORES = ["media", "pkg"];
 
-/** Returns those of the keys that somebody holds. Rejects if that can't be found out. */
+/** Returns those of the keys whose files a backup needs (see `MediaHolder`). Rejects if that can't be found out. */
 export async function heldKeys(keys: readonly string[], isSpaceShort = false): Promise<readonly string[]> {
   return (await Promise.all([...mediaHolders].map((holder) => holder.held(keys, isSpaceShort)))).flat();
 }
@@ -43,7 +43,7 @@ async function deleteUnless(
   }
 }
 
-/** Deletes files that a project has lost. Files that can't be deleted now are deleted at a later start. */
+/** Deletes files that were removed from a project. Files that can't be deleted now are deleted at a later start. */
 export function deleteDropped(keys: readonly string[]): void {
   deleteUnless(keys, () => heldKeys(keys)).catch((error) => console.warn("[Thư viện dự án]", error));
 }
@@ -60,7 +60,7 @@ async function keysOfProjects(): Promise<string[]> {
 }
 
 /**
- * Deletes files that no project refers to and that nobody holds. They remain if the page was closed in the middle of a
+ * Deletes files that neither a project nor a backup needs. Such files remain if the page was closed in the middle of a
  * save or a deletion, or if the backup that needed them was deleted.
  */
 export async function deleteStrays(isSpaceShort = false): Promise<void> {
@@ -77,10 +77,11 @@ export async function deleteStrays(isSpaceShort = false): Promise<void> {
 type ReadFiles = (keys: readonly string[]) => Promise<Map<string, LibraryMediaRecord>>;
 
 /**
- * Copies stored films that somebody holds under another key, because the files in `added` are about to replace them. If
- * the free space (`room`, in bytes) isn't enough for such a copy and the new files, the new files are more important.
+ * The files in `added` are about to replace stored films. Copies those films that a backup still needs, and stores the
+ * copies under other keys. If the free space (`room`, in bytes) isn't enough for a copy and the new files, leaves out
+ * the copy.
  */
-export async function setHeldAside(
+export async function copyForBackups(
   added: ReadonlyMap<string, LibraryMediaRecord>,
   read: ReadFiles,
   room: number,
@@ -91,7 +92,7 @@ export async function setHeldAside(
     for (const [key, record] of await read(await heldKeys([...added.keys()]))) {
       const copy = replacedKey(key, record.size);
       if (!(await heldKeys([copy])).length || (await read([copy])).size) continue;
-      // After an undo, the library gets a film that it still has.
+      // After an undo, the new file may be the same film as the stored one, which then needs no copy.
       if (record.size > left || (await sameBytes(record.blob, added.get(key)!.blob))) continue;
       left -= record.size;
       await database.run("media", "readwrite", (store) => store.put(record, copy));

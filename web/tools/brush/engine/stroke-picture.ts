@@ -172,10 +172,10 @@ export class StrokePicture implements Painting {
     return ink;
   }
 
-  coat(part: Box): BlendedPaint | null {
+  strokeWithin(part: Box): BlendedPaint | null {
     const { opacity, blend } = this.p;
     if (this.#isLocked) return null;
-    return { opacity: opacity / 100, mode: compOp(blend), lay: (pen) => this.#layInk(pen, part) };
+    return { opacity: opacity / 100, mode: compOp(blend), draw: (pen) => this.#layInk(pen, part) };
   }
 
   #layInk(pen: Pen, part: Box): boolean {

@@ -1,4 +1,4 @@
-import { alike, connected, FOUND } from "../../../../layers/drawing/flood";
+import { colorMarker, connected, FOUND } from "../../../../layers/drawing/flood";
 import { refineMask } from "./refine";
 
 /** Options for cleaning up a selection. */
@@ -30,7 +30,7 @@ export const ROWS_PER_READ = 64;
 /** Returns the magic wand's mask, which selects all pixels that resemble the clicked one. */
 export function wandMask(rows: RowReader, w: number, h: number, task: WandTask): Uint8Array {
   const { x, y, tolerance, contiguous, min, smooth } = task;
-  const mark = alike(rows(y, 1).slice(x * 4, x * 4 + 4), tolerance);
+  const mark = colorMarker(rows(y, 1).slice(x * 4, x * 4 + 4), tolerance);
   const similarPixels = new Uint8Array(w * h);
   for (let top = 0; top < h; top += ROWS_PER_READ)
     mark(rows(top, Math.min(ROWS_PER_READ, h - top)), similarPixels, top * w);
