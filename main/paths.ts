@@ -19,7 +19,7 @@ function realPath(path: string): string {
     try {
       return resolve(path);
     } catch {
-      // The other function may still work.
+      // If Node.js's native function fails, its other function may still work.
     }
   return path;
 }

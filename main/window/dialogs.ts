@@ -115,7 +115,10 @@ const FOLDER_MAC = `on run argv
 end run`;
 
 const appleScript = (ended: AbortSignal | undefined, script: string, ...args: string[]) =>
-  runProgram("osascript", ["-e", script, ...args], { ended, cancelled: (said) => said.includes("(-128)") });
+  runProgram("osascript", ["-e", script, ...args], {
+    ended,
+    cancelled: (errorOutput) => errorOutput.includes("(-128)"),
+  });
 
 const mac: PathDialogs = {
   save: ({ start, ended }) => appleScript(ended, SAVE_MAC, basename(start), nearestFolder(dirname(start))),
@@ -160,7 +163,7 @@ function powershell(
 ): Promise<string | null> {
   const code = Buffer.from(script, "utf16le").toString("base64");
   const args = ["-NoProfile", "-STA", "-OutputFormat", "Text", "-EncodedCommand", code];
-  return runProgram("powershell.exe", args, { env, ended, cancelled: (said) => !said.trim() });
+  return runProgram("powershell.exe", args, { env, ended, cancelled: (errorOutput) => !errorOutput.trim() });
 }
 
 const windows: PathDialogs = {

@@ -12,7 +12,7 @@ import type { CharHandle, CharRigApi, PartName, SwapSource } from "../auto-rig-a
 import { CharLib, type CharLibApi, type CharPayload, type LibraryItem } from "../library-api";
 import { addMediaToProject } from "./insert";
 import { isSkeleton } from "./source";
-import { orSay } from "./store";
+import { orShowError } from "./store";
 
 const { h } = util;
 
@@ -208,7 +208,7 @@ export const swapping = {
           primary: true,
           run(close) {
             close();
-            void orSay(swap(), "Không đổi được bộ phận");
+            void orShowError(swap(), "Không đổi được bộ phận");
           },
         },
       ],

@@ -8,7 +8,10 @@ import type { CharHandle, MotionDef, MotionOptions } from "../../auto-rig-api";
  */
 const CHIBI = { amplitude: 1.4, bob: 1.8, period: 0.85 };
 
-/** Returns how much larger a character makes a movement of this kind than an adult: "posY" is up and down. */
+/**
+ * Returns the factor by which movements of this kind are larger on this character than on an adult. `kind` is, for
+ * example, "posY" for movements up and down.
+ */
 export const sizeOf = ({ skeleton }: CharHandle, kind: string): number =>
   skeleton !== "chibi" ? 1 : kind === "posY" ? CHIBI.bob : CHIBI.amplitude;
 
@@ -35,7 +38,7 @@ export interface Course {
   bob: number;
   height: number;
   /** Half a frame in seconds. Times that differ by less count as equal. */
-  near: number;
+  halfFrame: number;
 }
 
 const given = (value: unknown): boolean => value !== undefined && value !== null && value !== "";
@@ -84,6 +87,6 @@ export function courseOf(character: CharHandle, def: MotionDef, options: MotionO
     amplitude: ((given(options.amp) ? Number(options.amp) || 0 : 100) / 100) * amplitude,
     bob: sizeOf(character, "posY") / amplitude,
     height: character.root.rig?.height || DEFAULT_HEIGHT_PX,
-    near: 0.5 / fps,
+    halfFrame: 0.5 / fps,
   };
 }

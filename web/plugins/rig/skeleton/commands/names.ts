@@ -52,7 +52,10 @@ const MISLEADING_NAMES = [
   "áo mưa",
 ];
 
-/** What is drawn over the body of a figure. Many such names contain the name of a body part. */
+/**
+ * Words in the names of layers that are drawn over the body of a figure. Many of them contain the name of a body part:
+ * «bao tay» (glove) contains «tay» (arm).
+ */
 const WORN: readonly Words[] = [
   ["clothes", ["áo", "quần", "giày", "giầy", "shoe", "găng", "bao tay", "tất", "vớ", "khăn"]],
   ["jewellery", ["vòng", "thắt lưng", "kính"]],
