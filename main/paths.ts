@@ -64,7 +64,10 @@ export class KnownPaths {
     return fromData.split(sep)[0] !== ".." && !isAbsolute(fromData);
   }
 
-  /** Like `check`, for a path to which the page wants to write. */
+  /**
+   * Returns the path in normalised form. Throws if the user has not chosen the path, or if the path lies in the
+   * program's data folder, where the page mustn't write.
+   */
   checkWritable(path: unknown): string {
     const clean = this.check(path);
     if (this.isOwn(clean)) throw new DOMException(OWN_FOLDER_REFUSED, "InvalidModificationError");

@@ -69,8 +69,8 @@ export interface Content {
    *
    * "whole": every file is there, and files that the index doesn't name are unused.
    *
-   * "incomplete": some files are missing, or only the spare index is usable. The missing files may come back, together
-   * with an index that names others.
+   * "incomplete": some files are missing, or only the spare index is usable. The missing files may still arrive, for
+   * example if a synchronisation of the folder isn't finished yet.
    *
    * "outdated": the folder also contains files of an index that was lost.
    */

@@ -21,8 +21,8 @@ const byAge = (one: Picture, other: Picture): number => Project.idNum(one.id) - 
  */
 class PictureComparison {
   /**
-   * The pictures that keyframes may select. Deleted pictures stay in this list, right above the picture that was below
-   * them.
+   * The pictures that keyframes may select. A deleted picture stays in this list at its old position: directly above
+   * the picture that was below it.
    */
   #known: KnownPicture[];
 

@@ -12,7 +12,7 @@ const NO_NAMES =
   'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
 const MAX_SHOWN_LAYERS = 3;
 
-/** Minimum number of bones for which a figure has pictures, besides its clothes. */
+/** Layers count as a whole figure if they are pictures for at least this many bones. Clothes aren't counted. */
 const MIN_BONES_OF_FIGURE = 3;
 
 const namesIn = (layer: Layer): string[] => [layer, ...groupsOf(layer)].map(({ name }) => name);

@@ -87,7 +87,7 @@ const wordsOf = (name: string): string[] =>
 
 /**
  * Whether a word that the user has written in a layer name is the known word `word`. The user may omit all accents,
- * but not write others: "cờ" (flag) isn't "cổ" (neck).
+ * but not use other accents: "cờ" (flag) isn't "cổ" (neck).
  */
 const matchesWord = (written: string | undefined, word: string): boolean =>
   written === word || written === withoutAccents(word);
