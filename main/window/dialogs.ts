@@ -2,7 +2,7 @@ import { basename, dirname, join } from "node:path";
 import type { DialogFilter } from "../bridge-types";
 import type { PathChoice } from "./api";
 import { nearestFolder } from "./folders";
-import { installed, runProgram } from "./system";
+import { isInstalled, runProgram } from "./system";
 
 /**
  * Milliseconds. A dialog that ends without an answer sooner than this was not closed by the user: the program failed
@@ -182,6 +182,6 @@ const windows: PathDialogs = {
 export function findPathDialogs(): PathDialogs | undefined {
   if (process.platform === "win32") return windows;
   if (process.platform === "darwin") return mac;
-  if (installed("zenity")) return zenity;
-  return installed("kdialog") ? kdialog : undefined;
+  if (isInstalled("zenity")) return zenity;
+  return isInstalled("kdialog") ? kdialog : undefined;
 }

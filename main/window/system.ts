@@ -38,7 +38,7 @@ export function runProgram(
   });
 }
 
-export function installed(program: string): boolean {
+export function isInstalled(program: string): boolean {
   return (process.env.PATH ?? "").split(delimiter).some((folder) => {
     try {
       accessSync(join(folder, program), constants.X_OK);
