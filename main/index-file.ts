@@ -44,7 +44,10 @@ export interface ReadIndex {
   text: string;
   /** False if some characters of the file have changed since it was written. */
   isIntact: boolean;
-  /** 0 for an index of an earlier version of the program, which didn't store the time. */
+  /**
+   * Time when the index was written, in milliseconds since 1970. It is 0 for an index of an earlier version of the
+   * program, which didn't store the time.
+   */
   written: number;
 }
 

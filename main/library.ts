@@ -99,8 +99,8 @@ export class Library {
 
   /**
    * Applies a change to a project. `bytes` contains the new files one after another. Large files take minutes to
-   * arrive, so other changes may be stored in the meantime. What these have put in the place of a file stays: the user has
-   * replaced the film that is still arriving.
+   * arrive. If another change has replaced a file in the meantime, the newer file stays, because the user no longer
+   * wants the one that was still arriving.
    */
   async write(id: unknown, change: LibraryChange, bytes: Readable): Promise<void> {
     const folder = this.folderOf(id);

@@ -19,7 +19,7 @@ function realPath(path: string): string {
     try {
       return resolve(path);
     } catch {
-      // The other function may still work.
+      // If Node.js's native function fails, its other function may still work.
     }
   return path;
 }
@@ -64,7 +64,10 @@ export class KnownPaths {
     return fromData.split(sep)[0] !== ".." && !isAbsolute(fromData);
   }
 
-  /** Like `check`, for a path to which the page wants to write. */
+  /**
+   * Returns the path in normalised form. Throws if the user has not chosen the path, or if the path lies in the
+   * program's data folder, where the page mustn't write.
+   */
   checkWritable(path: unknown): string {
     const clean = this.check(path);
     if (this.isOwn(clean)) throw new DOMException(OWN_FOLDER_REFUSED, "InvalidModificationError");

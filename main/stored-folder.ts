@@ -41,8 +41,8 @@ const OWN_FILE = new RegExp(
 const OLD_DRAWING = /^(?!\d{8})[0-9a-f]{8}-L\d+(-\d+)?\.png$/;
 
 /**
- * Returns a random, safe name for a file on the disk. The original name may come from somebody else's document, so it may
- * contain paths or special characters.
+ * Returns a random, safe name for a file on the disk. The original name may come from somebody else's document, so it
+ * may contain paths or special characters.
  */
 export function diskName(name: string): string {
   const clean = basename(name.replaceAll("\\", "/")).replace(/[^\w.-]/g, "_");
@@ -69,8 +69,8 @@ export interface Content {
    *
    * "whole": every file is there, and files that the index doesn't name are unused.
    *
-   * "incomplete": some files are missing, or only the spare index is usable. The missing files may come back, together
-   * with an index that names others.
+   * "incomplete": some files are missing, or only the spare index is usable. The missing files may still arrive, for
+   * example if a synchronisation of the folder isn't finished yet.
    *
    * "outdated": the folder also contains files of an index that was lost.
    */
@@ -120,7 +120,10 @@ export class StoredFolder {
     return best ? this.completed(best, names) : { index: "damaged", state: "outdated" };
   }
 
-  /** Replaces the files that an index names but that are gone by the newest other versions in the folder. */
+  /**
+   * Some files that the index names are missing. Returns an index that names the newest other versions of these files
+   * in the folder instead.
+   */
   private async completed(
     { index, isIntact, written }: ReadIndex,
     names: readonly string[],
@@ -205,8 +208,8 @@ export class StoredFolder {
     // The index of a deleted project has become its marker file.
     for (const name of [INDEX_FILE, SPARE_INDEX_FILE, DAMAGED_INDEX_FILE, INCOMPLETE_MARKER_FILE])
       for (const file of Object.values((await this.readIndex(name))?.index.files ?? {})) named.add(file);
-    // If no index names any file, somebody may be restoring the folder from a backup, and has only brought
-    // back the drawings so far. They must stay.
+    // Drawings of earlier versions only count as the program's files if an index names any files. Otherwise somebody
+    // may be restoring the folder from a backup, and has only copied the drawings so far. These must not be deleted.
     const isOwn = (name: string) =>
       named.has(name) || OWN_FILE.test(name) || (named.size > 0 && OLD_DRAWING.test(name));
     return (await namesIn(this.path)).filter(isOwn);
@@ -225,7 +228,10 @@ export class StoredFolder {
     });
   }
 
-  /** Deletes the program's files that the index doesn't contain. Deletes nothing if index and files don't fit together. */
+  /**
+   * Deletes the program's files that the index doesn't contain. Deletes nothing if index and files don't fit
+   * together.
+   */
   async deleteUnusedFiles(): Promise<void> {
     const main = await this.readIndex(INDEX_FILE);
     const names = await namesIn(this.path);

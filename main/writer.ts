@@ -23,8 +23,8 @@ function partPath(target: string): string {
 const followLinks = (path: string) => realpath(path).catch(() => path);
 
 /**
- * Writes the page's files. A large file arrives in several calls; its old content is replaced only after the last
- * one.
+ * Writes the page's files. The content of a large file arrives in several calls. Only after the last call does it
+ * replace the old file.
  */
 export class Writer {
   private readonly parts = new Set<string>();

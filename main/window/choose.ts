@@ -76,9 +76,9 @@ async function start(
 ): Promise<Started | null> {
   const begun = performance.now();
   const startBy = (kind: Route) => tryStart(program, profile, server, kind, graphics);
-  // The browser first tries to reach the editor's server as its proxy. If it shows a wrong page instead, for example
-  // because a company forbids this setting, it is started again with the server's address mapped. A browser that
-  // showed no page until the timeout would only hang again.
+  // `Route` explains the two ways in which the browser finds the editor's server. If the browser shows a wrong page
+  // with "proxy", for example because a company forbids this setting, it is started again with "map". A browser that
+  // showed no page until the timeout isn't started again, because it would only hang again.
   const started =
     (await startBy("proxy")) ?? (performance.now() - begun < START_TIMEOUT_MS ? await startBy("map") : null);
   if (!started || (await graphics.checkSwitches(started.browser.pipe))) return started;

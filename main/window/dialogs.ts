@@ -2,7 +2,7 @@ import { basename, dirname, join } from "node:path";
 import type { DialogFilter } from "../bridge-types";
 import type { PathChoice } from "./api";
 import { nearestFolder } from "./folders";
-import { installed, runProgram } from "./system";
+import { isInstalled, runProgram } from "./system";
 
 /**
  * Milliseconds. A dialog that ends without an answer sooner than this was not closed by the user: the program failed
@@ -115,7 +115,10 @@ const FOLDER_MAC = `on run argv
 end run`;
 
 const appleScript = (ended: AbortSignal | undefined, script: string, ...args: string[]) =>
-  runProgram("osascript", ["-e", script, ...args], { ended, cancelled: (said) => said.includes("(-128)") });
+  runProgram("osascript", ["-e", script, ...args], {
+    ended,
+    cancelled: (errorOutput) => errorOutput.includes("(-128)"),
+  });
 
 const mac: PathDialogs = {
   save: ({ start, ended }) => appleScript(ended, SAVE_MAC, basename(start), nearestFolder(dirname(start))),
@@ -160,7 +163,7 @@ function powershell(
 ): Promise<string | null> {
   const code = Buffer.from(script, "utf16le").toString("base64");
   const args = ["-NoProfile", "-STA", "-OutputFormat", "Text", "-EncodedCommand", code];
-  return runProgram("powershell.exe", args, { env, ended, cancelled: (said) => !said.trim() });
+  return runProgram("powershell.exe", args, { env, ended, cancelled: (errorOutput) => !errorOutput.trim() });
 }
 
 const windows: PathDialogs = {
@@ -179,6 +182,6 @@ const windows: PathDialogs = {
 export function findPathDialogs(): PathDialogs | undefined {
   if (process.platform === "win32") return windows;
   if (process.platform === "darwin") return mac;
-  if (installed("zenity")) return zenity;
-  return installed("kdialog") ? kdialog : undefined;
+  if (isInstalled("zenity")) return zenity;
+  return isInstalled("kdialog") ? kdialog : undefined;
 }

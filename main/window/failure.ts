@@ -7,7 +7,7 @@ export interface Failure {
  * Names and messages for errors of the file system, by the error's code. The names are those of the browser's own
  * file functions, so the page can handle both in the same way.
  */
-const KINDS: Record<string, [name: string, message: string]> = {
+const ERRORS_BY_CODE: Record<string, [name: string, message: string]> = {
   ENOENT: ["NotFoundError", "Tệp hoặc thư mục đã bị xoá hoặc di chuyển"],
   ENOTDIR: ["NotFoundError", "Không có thư mục này"],
   EACCES: ["NotAllowedError", "Không có quyền đọc hoặc ghi ở đây"],
@@ -26,7 +26,7 @@ const KINDS: Record<string, [name: string, message: string]> = {
 
 export function failure(error: unknown): Failure {
   const { code = "", message, name } = error as NodeJS.ErrnoException;
-  const known = Object.hasOwn(KINDS, code) ? KINDS[code] : undefined;
+  const known = Object.hasOwn(ERRORS_BY_CODE, code) ? ERRORS_BY_CODE[code] : undefined;
   return known
     ? { name: known[0], message: known[1] }
     : { name: name || "Error", message: message || String(error) };

@@ -38,8 +38,8 @@ export function userFolder(kind: UserFolder): string {
 }
 
 /**
- * Returns the working folder for programs that the host starts. Their file dialogs offer it as a place, and the host
- * itself works in its data folder, where nothing may be saved.
+ * Returns the working folder for programs that the host starts. Some of them show file dialogs, which offer their
+ * working folder to the user. Without this setting it would be the host's data folder, where nothing may be saved.
  */
 export const startFolder = (): string => nearestFolder(homedir());
 

@@ -67,8 +67,8 @@ export class Graphics {
   }
 
   /**
-   * Checks the choice of switches after the browser has started. Returns false if the browser must be restarted,
-   * because `switches` has changed.
+   * Checks after the start of the browser whether `switches` were right for the machine's graphics card. Returns false
+   * if they were wrong. The browser must then be started again with the corrected `switches`.
    */
   async checkSwitches(pipe: Pipe): Promise<boolean> {
     const timeout = pause(GPU_INFO_TIMEOUT_MS, undefined, { ref: false });

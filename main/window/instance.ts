@@ -70,8 +70,8 @@ export async function becomeOnlyInstance(
     // Only one start at a time may remove the socket of a crashed instance.
     if (answer === "nobody" && acquireLock(lock)) {
       try {
-        // Another start may have become the running instance between the first call of `sendFiles` and the creation of
-        // the lock file.
+        // Another process may have become the running instance between the first call of `sendFiles` and the creation
+        // of the lock file.
         const second = await sendFiles(path, files);
         if (second === "taken") return null;
         if (second === "nobody") {

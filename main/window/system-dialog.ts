@@ -9,8 +9,9 @@ const notice = (name: string): Question => ({
 });
 
 /**
- * Covers the page while the system shows a dialog. Such a dialog doesn't belong to the window: after a click beside it,
- * the window is in front of the dialog and would seem to hang.
+ * Covers the page with a notice while the system shows a dialog. The system doesn't keep the dialog in front of the
+ * window. After a click on the window, the dialog lies behind it, and without the notice the program would seem to
+ * hang.
  */
 export class SystemDialog {
   private ending = new AbortController();

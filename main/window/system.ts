@@ -9,7 +9,7 @@ interface RunOptions {
    * Some dialog programs exit with code 1 both when the user cancels and when they fail. This function tells the two
    * cases apart by the program's error output.
    */
-  cancelled?(said: string): boolean;
+  cancelled?(errorOutput: string): boolean;
   /** Ends the program when it is aborted. This counts as cancelled by the user. */
   ended?: AbortSignal;
 }
@@ -30,15 +30,15 @@ export function runProgram(
     signal: ended,
   };
   return new Promise((done, fail) => {
-    execFile(program, args, options, (error, output, said) => {
+    execFile(program, args, options, (error, output, errorOutput) => {
       if (!error) done(output.replace(/\r?\n$/, "") || null);
-      else if (ended?.aborted || (error.code === 1 && cancelled(said))) done(null);
+      else if (ended?.aborted || (error.code === 1 && cancelled(errorOutput))) done(null);
       else fail(error);
     });
   });
 }
 
-export function installed(program: string): boolean {
+export function isInstalled(program: string): boolean {
   return (process.env.PATH ?? "").split(delimiter).some((folder) => {
     try {
       accessSync(join(folder, program), constants.X_OK);

@@ -220,7 +220,7 @@ export class BrowserWindow implements HostWindow {
 
   private contextCreated({ id, origin }: Context): void {
     this.context = origin === ORIGIN ? id : undefined;
-    // Nobody waits for the answer any more.
+    // A system dialog may still be open. The old page, which wanted its answer, no longer exists.
     void this.systemDialog.end();
     this.leave.pageChanged();
     this.page.loaded(this);

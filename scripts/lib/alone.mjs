@@ -37,7 +37,7 @@ export async function alone(lock, work) {
     try {
       utimesSync(lock, now, now);
     } catch {
-      // Some network drives refuse this. The work is more important than the lock.
+      // Some network drives refuse to change a file's time. The work is more important than the lock.
     }
   };
   const timer = setInterval(renew, RENEWAL_MS);

@@ -126,8 +126,8 @@ function describe(path) {
 const describeSources = () => createHash("sha256").update(SOURCES.flatMap(describe).join("\n")).digest("hex");
 
 /**
- * Tells from which sources the last build was made. The times alone don't tell whether a build is outdated: unpacked
- * files of a new version may be older than the last build, and the clock may have been set back.
+ * This file tells from which sources the last build was made. The times alone don't tell whether a build is outdated:
+ * unpacked files of a new version may be older than the last build, and the clock may have been set back.
  */
 const BUILT_FROM = join(ROOT, "dist/built-from.txt");
 const BUILT_FILES = ["dist/web/offline-files.js", "dist/main/index.js"].map((file) => join(ROOT, file));
@@ -177,7 +177,7 @@ export const needBuild = () => orExit(buildIfNeeded());
 
 /**
  * Makes the program ready to start. If a new version can't be installed or built, for example without a network or in a
- * folder that is read-only, the last build stays: the users still get to their work.
+ * folder that is read-only, the last build stays, so that the users can still work.
  */
 export async function prepareStart() {
   try {

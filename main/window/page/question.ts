@@ -67,9 +67,12 @@ export function ask(question: Question): Promise<boolean> {
   return answer;
 }
 
-/** Covers the page with a notice that has one button. Resolves when the notice is closed, by the user or by `uncover`. */
+/**
+ * Covers the page with a notice that has one button. Resolves when the notice is closed, by the user or by `uncover`.
+ */
 export function cover(notice: Question): Promise<unknown> {
-  // A question covers the page already.
+  // If a question is open, the notice isn't shown. The returned promise then never resolves, because the user can't
+  // close the notice.
   if (openQuestion) return new Promise(() => {});
   const answer = ask(notice);
   openNotice = openQuestion;

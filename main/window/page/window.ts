@@ -36,7 +36,7 @@ export function watchTitle(prefix: string): void {
 }
 
 const MIN_WINDOW_SIZE = { width: 900, height: 600 };
-/** Milliseconds without a change of size after which the user is taken to have finished resizing. */
+/** If the window's size doesn't change for this many milliseconds, the user has probably finished resizing it. */
 const RESIZE_END_MS = 120;
 
 /**

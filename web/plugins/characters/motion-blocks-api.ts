@@ -140,7 +140,10 @@ export interface BlockRowItem extends BlockRef {
    * lie in a nested composition, which has its own time.
    */
   off: number;
-  /** Index of the lane within the row. Motions that overlap in time need several lanes. */
+  /**
+   * Index of the lane in which the bar lies. The layer's timeline row is divided into several lanes if bars overlap in
+   * time.
+   */
   tier: number;
 }
 
@@ -169,7 +172,7 @@ export interface MotionBlocksApi {
   setAmp(id: string, percent: number | string): void;
   setOpen(id: string, open: boolean): void;
   remove(id: string): number;
-  /** Moves all motions of one layer to another layer that stands for the same character. */
+  /** Moves all motions of one layer to another layer that shows the same character. */
   handOver(from: Layer, to: Layer): void;
   deleteSelected(): boolean;
   /** Returns the strength of the motion in percent. */

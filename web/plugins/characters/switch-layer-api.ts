@@ -121,9 +121,9 @@ export interface SwitchApi {
    */
   setKeyAt(layer: Layer, t: number, index: number): Keyframe;
   /**
-   * Call this after an edit has changed the pictures, if these are layers of a hidden composition. Updates
-   * the list of pictures in `data.items`, and the keyframes, so that these don't select other pictures
-   * because some were added or deleted. Returns true if the list has changed.
+   * Call this after an edit has changed the pictures, if these are layers of a hidden composition. Updates the list
+   * of pictures in `data.items`. Keyframes select pictures by their position in this list, so they are updated too.
+   * Returns true if the list has changed.
    */
   syncItems(layer: Layer): boolean;
   build(frames: readonly SwitchFrame[], options?: SwitchOptions): Layer | null;
@@ -154,8 +154,8 @@ declare module "../../core/records" {
   }
   interface Layer {
     /**
-     * Set if the layer lies among the pictures of a switch layer, but isn't one of them. A picture only needs this
-     * layer, for example to follow its path.
+     * Set if the layer lies among the pictures of a switch layer, but isn't one of them. It is there because a picture
+     * needs it, for example a path that the picture follows.
      */
     pictureHelper?: boolean;
   }

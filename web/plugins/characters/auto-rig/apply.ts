@@ -70,7 +70,7 @@ const partClips = (plan: RigPlan): PartClip[] =>
  * Whether something other than a parent moves the layer, such as a bone. With a parent, the layer would stop
  * following the bone.
  */
-const isCarried = (layer: Layer, t: number): boolean =>
+const isMovedWithoutParent = (layer: Layer, t: number): boolean =>
   !Renderer.parentOf(layer, t) && Renderer.carriersOf(layer, t).length > 0;
 
 /**
@@ -106,7 +106,7 @@ function hasRightParent(
 function linkParts(plan: RigPlan, t: number): void {
   const clips = partClips(plan);
   const parts = clips.map(([, { layer }]) => layer);
-  const freeClips = clips.filter(([, { layer }]) => !isCarried(layer, t));
+  const freeClips = clips.filter(([, { layer }]) => !isMovedWithoutParent(layer, t));
   for (const [, { layer, anchor }] of freeClips) moveAnchor(layer, anchor, t);
   const wronglyAttached = freeClips
     .map(([part, { layer }]) => ({ layer, parent: parentFor(part, plan) }))

@@ -26,7 +26,10 @@ const WHOLE: Aliases = {
   face: "mat",
 };
 
-/** Such names of arms and legs, without left or right. An arm that is a single picture turns like an upper arm. */
+/**
+ * Further names that users give to the parts of arms and legs, without left or right. An arm that is a single picture
+ * counts as an upper arm (`tay_tren`).
+ */
 const LIMBS: Aliases = {
   "upper arm": "tay_tren",
   "arm upper": "tay_tren",
@@ -83,8 +86,8 @@ const folded = (names: Aliases): Aliases =>
 const WHOLE_NAMES = folded(WHOLE);
 
 /**
- * Contains the Vietnamese names of arms and legs that this program displays, too. Parts and names are written without
- * the side (left or right), so the names of the left parts are enough.
+ * All names of the parts of arms and legs: those in `LIMBS`, and the Vietnamese names that this program displays. They
+ * don't contain the side (left or right), so the displayed names of the left parts are enough.
  */
 const LIMB_NAMES: Aliases = {
   ...folded(LIMBS),

@@ -64,8 +64,9 @@ function addMedia(layer: Layer, { payload, blobs, warn }: Captured): void {
 }
 
 /**
- * Returns the composition's settings for a library item. Its id and its layers of unknown types (`aside`) are left
- * out. So is what cuts have taken from it (`cut`): a saved part is a whole character of its own.
+ * Returns the composition's settings for a library item, without its id and its layers of unknown types (`aside`).
+ * If the composition was cut, `cut` tells how to restore the removed part. It is left out too, because the library
+ * item contains only the part that the user has saved.
  */
 function settingsOf({ id: _, aside: _aside, cut: _cut, ...settings }: Composition): SavedCharComp {
   return util.clone(settings);

@@ -14,7 +14,7 @@ import { pickProjects, projectFiles } from "./project-files";
 import { saving } from "./save";
 import { saveDialog } from "./save-dialog";
 import { choosing } from "./source";
-import { orSay, storing } from "./store";
+import { orShowError, storing } from "./store";
 import { swapping } from "./swap";
 
 const members: Omit<CharLibApi, CharLibStart> = {
@@ -69,14 +69,14 @@ commands.add({
   menu: ["character", 60, "line"],
   label: "Xuất thư viện (.kivlib)...",
   category,
-  run: () => void orSay(CharLib.exportLib(), "Không xuất được thư viện"),
+  run: () => void orShowError(CharLib.exportLib(), "Không xuất được thư viện"),
 });
 commands.add({
   id: "charlib.import",
   menu: ["character", 61],
   label: "Nhập thư viện (.vqlib)...",
   category,
-  run: () => void orSay(pickLibrary()),
+  run: () => void orShowError(pickLibrary()),
 });
 commands.add({
   id: "charlib.importSvl",
@@ -101,7 +101,9 @@ fileHandlers.add({
 mediaMenu.add({
   id: "library",
   order: 10,
-  items: ({ id }) => [{ label: "Lưu vào thư viện", run: () => void orSay(CharLib.saveFromProject(id)) }],
+  items: ({ id }) => [
+    { label: "Lưu vào thư viện", run: () => void orShowError(CharLib.saveFromProject(id)) },
+  ],
 });
 
 plugins.add({
@@ -109,5 +111,5 @@ plugins.add({
   name: "Thư viện nhân vật / đồ vật / media — Kivrel 1.0.3",
   description:
     "Giữ nhân vật, đồ vật và media dùng lại cho mọi dự án. Đọc và ghi tệp thư viện .kivlib (vẫn nhập .vqlib), đọc tệp dự án .kivrel / .svl và gói động tác .kivmotion.",
-  init: () => void orSay(CharLib.refresh(), "Không đọc được thư viện"),
+  init: () => void orShowError(CharLib.refresh(), "Không đọc được thư viện"),
 });

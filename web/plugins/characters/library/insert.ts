@@ -56,10 +56,10 @@ function rigOf(item: LibraryItem): CompRig | undefined {
 }
 
 /**
- * Returns the item's compositions, the main one first. The main composition gets a duration of `room` seconds, rounded
+ * Returns the item's compositions, the main one first. The main composition lasts for `seconds`, rounded
  * up to whole frames.
  */
-function compsOf(item: LibraryItem, room: number): SavedComp[] {
+function compsOf(item: LibraryItem, seconds: number): SavedComp[] {
   const { main, comps } = payloadOf(item);
   const { fps, autoFit } = App.project.comp;
   const settings = (key: string) => ({
@@ -69,7 +69,7 @@ function compsOf(item: LibraryItem, room: number): SavedComp[] {
     id: key,
   });
   const first = settings(main);
-  const duration = ceilToFrame(room, first.fps);
+  const duration = ceilToFrame(seconds, first.fps);
   const others = Object.keys(comps).filter((key) => key !== main);
   return [
     {

@@ -15,7 +15,7 @@ import type { DropPlace } from "../../../panels/api";
 import { UI } from "../../../ui/api";
 import { startJob } from "../../../ui/job";
 import { CharLib, type CharLibApi, type LibraryItem, type MediaPayload } from "../library-api";
-import { commitItem, newItemId, orSay } from "./store";
+import { commitItem, newItemId, orShowError } from "./store";
 import { thumbOfFile } from "./thumbnail";
 
 const NAMELESS: Record<MediaKind, string> = { image: "Hình ảnh", audio: "Âm thanh", video: "Video" };
@@ -31,8 +31,8 @@ const nameOf = (file: Blob): string => (file as Partial<File>).name ?? "";
 const kindOf = (file: Blob): MediaKind | undefined => Media.kindOf({ name: nameOf(file), type: file.type });
 
 /**
- * Reads size and duration of a file. Values that can't be read stay 0. Reading may take long for a large film. If the user
- * cancels it, the result is null.
+ * Reads size and duration of a file. Values that can't be read stay 0. Reading may take long for a large film. If the
+ * user cancels it, the result is null.
  */
 async function probe(file: Blob, kind: MediaKind): Promise<MediaItem | null> {
   const url = URL.createObjectURL(file);
@@ -166,7 +166,7 @@ export const media = {
     const saved: LibraryItem[] = [];
     const media = files.filter(kindOf);
     for (const file of media) {
-      const item = await orSay(CharLib.saveMedia({ file }));
+      const item = await orShowError(CharLib.saveMedia({ file }));
       if (item) saved.push(item);
     }
     if (!media.length) UI.toast("Không có tệp ảnh / âm thanh / video hợp lệ", "warn");

@@ -8,7 +8,7 @@ import { type CharCategory, CharLib, type SaveSource } from "../library-api";
 import { kinds } from "./kinds";
 import { isComplete, NOTHING_SELECTED, rigPlan, skeletonsIn, untilAnalysed } from "./save";
 import { layersOf } from "./source";
-import { orSay } from "./store";
+import { orShowError } from "./store";
 
 const { h } = util;
 
@@ -98,7 +98,7 @@ export async function saveDialog(): Promise<void> {
         primary: true,
         run(close) {
           close();
-          void orSay(save());
+          void orShowError(save());
         },
       },
     ],

@@ -16,7 +16,7 @@ export const isSkeleton = (layer: Pick<Layer, "type">): boolean => Boolean(App.S
  * Returns the layers together with all others that they need, such as their parents, mattes, paths and IK targets, in
  * the order of the composition.
  */
-function withCarriers(layers: readonly Layer[], all: readonly Layer[] = App.project.layers): Layer[] {
+function withNeededLayers(layers: readonly Layer[], all: readonly Layer[] = App.project.layers): Layer[] {
   const known = new Map(all.map((layer) => [layer.id, layer]));
   const gathered = new Set(layers);
   for (const layer of gathered) {
@@ -36,7 +36,7 @@ function skeletonSource(selected: readonly Layer[]): SaveSource | null {
   const own = skeletons[0]!.name;
   const figure = own.startsWith(SKELETON_NAME) ? PERSON : own;
   const name = selected.length === 1 && !isSkeleton(only!) ? only!.name : figure;
-  return { kind: "layers", layers: withCarriers(together), name, skel: true };
+  return { kind: "layers", layers: withNeededLayers(together), name, skel: true };
 }
 
 /** Returns the selected character. With an empty selection, returns the only character of the composition. */
@@ -61,7 +61,7 @@ function characterSource(selected: readonly Layer[]): SaveSource | null {
   const own = layers.filter((layer) => layer.rig?.guide || isOwn(layer));
   if (selected.length && !selected.some((layer) => own.includes(layer))) return null;
   const name = root.name === "hong" ? comp.name : root.name;
-  return { kind: "layers", layers: withCarriers(own), name, ch: character };
+  return { kind: "layers", layers: withNeededLayers(own), name, ch: character };
 }
 
 /** Returns the layers that are going to be saved in the user's library of characters and objects. */
@@ -79,6 +79,6 @@ export const choosing = {
     const compId = selected.length === 1 ? openableComp(only) : null;
     if (compId && Project.getCompData(compId)) return { kind: "comp", compId, cl: only!, name: only!.name };
     const name = selected.length === 1 ? pictureName(only!.name) : App.project.comp.name;
-    return { kind: "layers", layers: withCarriers(selected), name };
+    return { kind: "layers", layers: withNeededLayers(selected), name };
   },
 } satisfies Partial<CharLibApi>;

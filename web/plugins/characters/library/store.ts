@@ -80,10 +80,10 @@ function tellDamaged(): void {
 }
 
 async function put(item: LibraryItem): Promise<void> {
-  const { passing, put } = await libraryStorage();
+  const { onlyInMemory, put } = await libraryStorage();
   await put(item);
   announceWrite(item.id);
-  if (!passing || warned) return;
+  if (!onlyInMemory || warned) return;
   warned = true;
   UI.toast(NOT_PERMANENT, "warn");
 }
@@ -119,7 +119,10 @@ export async function commitItem(item: LibraryItem, message?: string): Promise<L
 }
 
 /** Awaits work that a button or command has started. A failure is shown to the user, and the result is null. */
-export async function orSay<T>(work: Promise<T>, failed = "Không lưu được vào thư viện"): Promise<T | null> {
+export async function orShowError<T>(
+  work: Promise<T>,
+  failed = "Không lưu được vào thư viện",
+): Promise<T | null> {
   try {
     return await work;
   } catch (error) {

@@ -12,7 +12,7 @@ import type { CharHandle, CharRigApi, PartName, SwapSource } from "../auto-rig-a
 import { CharLib, type CharLibApi, type CharPayload, type LibraryItem } from "../library-api";
 import { addMediaToProject } from "./insert";
 import { isSkeleton } from "./source";
-import { orSay } from "./store";
+import { orShowError } from "./store";
 
 const { h } = util;
 
@@ -111,13 +111,13 @@ function hasSkeleton(): boolean {
 }
 
 /** Whether a body part of the character is attached to a skeleton. */
-function hangsOnBones({ parts, layers }: CharHandle): boolean {
+function isAttachedToSkeleton({ parts, layers }: CharHandle): boolean {
   const ids = new Set(Object.values(parts).map(({ id }) => id));
   const partLayers = layers.filter(({ id }) => ids.has(id));
   return Project.withCompanions(partLayers, layers).some(isSkeleton);
 }
 
-const savedWithBones = (item: LibraryItem): boolean => layersOf(item).some(isSkeleton);
+const containsSkeleton = (item: LibraryItem): boolean => layersOf(item).some(isSkeleton);
 
 interface Choice {
   item: string;
@@ -154,8 +154,8 @@ export const swapping = {
     }
     const item = CharLib.get(itemId);
     if (!item) return null;
-    if (hangsOnBones(character) || savedWithBones(item)) {
-      UI.toast(hangsOnBones(character) ? SKELETON_SELECTED : usesSkeletonText(item.name), "warn");
+    if (isAttachedToSkeleton(character) || containsSkeleton(item)) {
+      UI.toast(isAttachedToSkeleton(character) ? SKELETON_SELECTED : usesSkeletonText(item.name), "warn");
       return null;
     }
     const wanted = CharRig.SWAP_GROUPS.flatMap(([id, , parts]) => (groups.includes(id) ? parts : []));
@@ -180,7 +180,7 @@ export const swapping = {
   swapDialog() {
     const { CharRig } = App;
     const character = CharRig?.findChar();
-    if (!CharRig || !character || hangsOnBones(character)) {
+    if (!CharRig || !character || isAttachedToSkeleton(character)) {
       UI.toast(character || hasSkeleton() ? SKELETON_SELECTED : SELECT_FIRST, "warn");
       return;
     }
@@ -188,7 +188,7 @@ export const swapping = {
     const alike = CharLib.list().filter(
       ({ rigged, skeleton }) => rigged && (skeleton ?? "real") === character.skeleton,
     );
-    const items = alike.filter((item) => !savedWithBones(item));
+    const items = alike.filter((item) => !containsSkeleton(item));
     if (!items.length) {
       const none = `Thư viện chưa có nhân vật khác kiểu “${kind}” để lấy bộ phận`;
       const boned = `Nhân vật kiểu “${kind}” trong Thư viện đều dùng Bộ xương — không lấy bộ phận được`;
@@ -208,7 +208,7 @@ export const swapping = {
           primary: true,
           run(close) {
             close();
-            void orSay(swap(), "Không đổi được bộ phận");
+            void orShowError(swap(), "Không đổi được bộ phận");
           },
         },
       ],

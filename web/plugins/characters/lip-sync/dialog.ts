@@ -38,9 +38,9 @@ const pictureList = (layer: Layer | null): [number, string][] =>
 function fillShapes(container: HTMLElement, choice: Choice): void {
   const layer = App.getLayer(choice.target);
   choice.map = LipSync.guessMap(layer);
-  const still = util.h("p", { class: "lip-still" }, SINGLE_PICTURE_NOTE);
-  const tell = () => {
-    still.hidden = new Set(Object.values(choice.map)).size > 1;
+  const singlePictureNote = util.h("p", { class: "lip-still" }, SINGLE_PICTURE_NOTE);
+  const updateNote = () => {
+    singlePictureNote.hidden = new Set(Object.values(choice.map)).size > 1;
   };
   const rows = LipSync.VIS.map(({ id, label }) => {
     const list = UI.field.select({
@@ -48,13 +48,13 @@ function fillShapes(container: HTMLElement, choice: Choice): void {
       get: () => choice.map[id],
       set(value: string) {
         choice.map[id] = Number(value);
-        tell();
+        updateNote();
       },
     });
     return UI.row(`${label}: `, list.el);
   });
-  tell();
-  container.replaceChildren(...rows, still);
+  updateNote();
+  container.replaceChildren(...rows, singlePictureNote);
 }
 
 async function start({ source, target, ...options }: Choice & LipSyncOptions): Promise<void> {

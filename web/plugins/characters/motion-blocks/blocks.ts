@@ -124,13 +124,13 @@ function withLanes(items: BlockRowItem[]): BlockRowItem[] {
 
 /**
  * Removes motions, such as walking, from the layer that stores them, together with the settings for their strength.
- * `gone` tells which motions to remove.
+ * `isRemoved` tells which motions to remove.
  */
-export function dropBlocks(owner: Layer, gone: (id: string) => boolean): void {
-  const blocks = owner.mblk?.filter(({ id }) => !gone(id));
+export function dropBlocks(owner: Layer, isRemoved: (id: string) => boolean): void {
+  const blocks = owner.mblk?.filter(({ id }) => !isRemoved(id));
   if (blocks?.length) owner.mblk = blocks;
   else delete owner.mblk;
-  const tracks = owner.mstr?.tr?.filter(({ blk: motionId }) => !motionId || !gone(motionId));
+  const tracks = owner.mstr?.tr?.filter(({ blk: motionId }) => !motionId || !isRemoved(motionId));
   if (tracks?.length) owner.mstr = { ...owner.mstr, tr: tracks };
   else delete owner.mstr;
 }

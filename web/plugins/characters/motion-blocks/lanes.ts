@@ -36,10 +36,10 @@ const HELP_TEXT =
  */
 const spanCache = new WeakMap<TimelineView, { renders: number; index: Record<string, BlockSpan> }>();
 
-function indexOf(tl: TimelineView): Record<string, BlockSpan> {
-  let found = spanCache.get(tl);
-  if (found?.renders !== tl.renders)
-    spanCache.set(tl, (found = { renders: tl.renders, index: MotionBlocks.index() }));
+function indexOf(timeline: TimelineView): Record<string, BlockSpan> {
+  let found = spanCache.get(timeline);
+  if (found?.renders !== timeline.renders)
+    spanCache.set(timeline, (found = { renders: timeline.renders, index: MotionBlocks.index() }));
   return found!.index;
 }
 
@@ -81,11 +81,11 @@ function tellWhereKeysAre(id: string): void {
   });
 }
 
-function drag(tl: TimelineView, press: PointerEvent, id: string, layer: Layer): void {
-  dragEdit(tl, press, {
+function drag(timeline: TimelineView, press: PointerEvent, id: string, layer: Layer): void {
+  dragEdit(timeline, press, {
     begins: (dx) => Math.abs(dx) >= DRAG_THRESHOLD_PX,
     plan() {
-      const since = pointerTime(tl, press);
+      const since = pointerTime(timeline, press);
       const back = holdBlock(id);
       return {
         label: "Dời động tác",
@@ -102,7 +102,7 @@ function drag(tl: TimelineView, press: PointerEvent, id: string, layer: Layer): 
   });
 }
 
-function press(tl: TimelineView, event: PointerEvent, layerId: string): void {
+function press(timeline: TimelineView, event: PointerEvent, layerId: string): void {
   const target = event.target as Element;
   const id = target.closest<HTMLElement>(".mblk")?.dataset["mb"];
   if (!id || event.button !== 0) return;
@@ -121,11 +121,11 @@ function press(tl: TimelineView, event: PointerEvent, layerId: string): void {
   const layer = App.getLayer(owner) ?? App.getLayer(layerId);
   pick("motion-block");
   MotionBlocks.select(id, layer?.id);
-  tl.api.schedule();
-  if (layer) drag(tl, event, id, layer);
+  timeline.api.schedule();
+  if (layer) drag(timeline, event, id, layer);
 }
 
-function bar({ blk: motion, t0, t1 }: BlockRowItem, layer: Layer, pps: number): HTMLElement {
+function bar({ blk: motion, t0, t1 }: BlockRowItem, layer: Layer, pixelsPerSecond: number): HTMLElement {
   const { id, name = "Động tác", open, s = 1 } = motion;
   const selected = App.state.selBlock?.id === id;
   const span = `${(t1 - t0).toFixed(2)} s • tốc độ ${s}× • cường độ ${MotionBlocks.pct(motion)} %`;
@@ -137,7 +137,10 @@ function bar({ blk: motion, t0, t1 }: BlockRowItem, layer: Layer, pps: number): 
       class: `mblk${open ? " open" : ""}${selected ? " sel" : ""}`,
       title: `${name} • ${span}\n${HELP_TEXT}`,
       dataset: { mb: id, layer: layer.id },
-      style: { left: `${t0 * pps}px`, width: `${Math.max(MIN_BAR_WIDTH_PX, (t1 - t0) * pps)}px` },
+      style: {
+        left: `${t0 * pixelsPerSecond}px`,
+        width: `${Math.max(MIN_BAR_WIDTH_PX, (t1 - t0) * pixelsPerSecond)}px`,
+      },
     },
     h(
       "button",
@@ -155,7 +158,11 @@ function bar({ blk: motion, t0, t1 }: BlockRowItem, layer: Layer, pps: number): 
   );
 }
 
-function lane({ tl, layer, pps, trackWidth }: ClipLaneContext, tier: number, items: BlockRowItem[]): Lane {
+function lane(
+  { tl: timeline, layer, pps: pixelsPerSecond, trackWidth }: ClipLaneContext,
+  tier: number,
+  items: BlockRowItem[],
+): Lane {
   return {
     key: `blocks ${layer.id} ${tier}`,
     make() {
@@ -163,13 +170,13 @@ function lane({ tl, layer, pps, trackWidth }: ClipLaneContext, tier: number, ite
         class: "tl-row prop mblk-lane",
         dataset: { layer: layer.id, lane: String(tier) },
       });
-      row.addEventListener("pointerdown", (event) => press(tl, event, layer.id));
+      row.addEventListener("pointerdown", (event) => press(timeline, event, layer.id));
       return row;
     },
     fill(row) {
       const label = tier ? `Động tác (${tier + 1})` : "Động tác";
       const track = h("div", { class: "tl-track", style: { width: `${trackWidth}px` } });
-      track.append(...items.map((item) => bar(item, layer, pps)));
+      track.append(...items.map((item) => bar(item, layer, pixelsPerSecond)));
       row.replaceChildren(h("div", { class: "tl-head" }, h("span", { class: "tl-name" }, label)), track);
     },
   };

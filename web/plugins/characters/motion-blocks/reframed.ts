@@ -110,9 +110,9 @@ function addStrengthTrack(
 }
 
 /**
- * The layer's new keyframes (`added`) replace the movement that the layer got from its parents. If the parents made
- * this movement in a motion, such as walking, the keyframes become part of the motion. They then change too when the
- * user makes the motion stronger.
+ * The layer was detached from its parents. Its new keyframes (`added`) replace the movement that it got from them. If
+ * this movement belonged to a motion, such as walking, the keyframes become part of the motion. They then change too
+ * when the user makes the motion stronger.
  *
  * `mb` is the id of a keyframe's motion.
  */

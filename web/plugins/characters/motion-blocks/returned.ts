@@ -1,7 +1,10 @@
 /**
- * When a cut clip is made longer again, layers that the cut had taken come back from a hidden copy (see `regrow.ts`).
- * Their keyframes still belong to the copy's motions. This code connects them with the same motions of the clip, so that
- * the timeline shows each motion as one bar again, and its strength can be changed as a whole.
+ * Before a composition is cut together with its clip, a hidden copy of the composition is made. If the user makes the
+ * clip longer again, the layers that the cut has removed return from this copy (see `regrow.ts`).
+ *
+ * The keyframes of these layers still belong to the motions of the hidden copy. This code connects them with the same
+ * motions of the visible clip. The timeline then shows each motion as one bar again, and the user can change the
+ * strength of the whole motion.
  */
 
 import { App } from "../../../core/app";
@@ -17,7 +20,7 @@ import { rescale, strengthOf } from "./strength";
 
 const originOf = ({ origin, id }: MotionBlock): string => origin ?? id;
 
-/** Returns all motions of hidden copies by their ids. */
+/** Returns the motions in all hidden copies of compositions, by the motions' ids. */
 function hiddenMotions(): Map<string | undefined, BlockRef> {
   const found = new Map<string | undefined, BlockRef>();
   for (const { comp, layers } of Project.storedComps()) {
@@ -27,7 +30,10 @@ function hiddenMotions(): Map<string | undefined, BlockRef> {
   return found;
 }
 
-/** Returns the record of a hidden copy's motion in the composition `compId`, or on a clip that shows it. */
+/**
+ * `blk` is the record of a motion in a hidden copy. Returns the record of the same motion in the visible composition
+ * `compId`, or on a clip that shows this composition. Creates the record if there is none.
+ */
 function sameMotionIn(compId: string, { blk }: BlockRef): BlockRef {
   const clips = Project.allLayers().filter((layer) => hostedComp(layer) === compId);
   const { layers } = Project.getCompData(compId)!;

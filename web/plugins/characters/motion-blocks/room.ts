@@ -44,7 +44,7 @@ function lastKeyTimes(keys: Keys): Map<Layer, number> {
 
 /**
  * Returns the state of the clips at the beginning of the current drag, with a function that restores their durations
- * (`putBack`). Outside of a drag, returns their present state.
+ * (`restoreDurations`). Outside of a drag, returns their present state.
  */
 function stateAtStart(): DragState {
   const drag = dragNumber();

@@ -33,7 +33,7 @@ const category = "Nhân vật";
  * Whether the keyboard focus is in the list, but not in a field or button. Only then does Enter apply the selected
  * motion.
  */
-const inList = () => {
+const isListFocused = () => {
   const { activeElement } = document;
   return Boolean(
     activeElement?.closest(".cm-list") && !activeElement.matches("input, textarea, select, button"),
@@ -46,7 +46,7 @@ commands.add({
   category,
   shortcut: "Enter",
   priority: 20,
-  when: () => inList() && Boolean(selecting.selMotion()),
+  when: () => isListFocused() && Boolean(selecting.selMotion()),
   enabled: () => Boolean(selecting.selMotion()),
   run: applyChosen,
 });

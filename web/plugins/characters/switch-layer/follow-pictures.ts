@@ -15,11 +15,14 @@ const indexIn = (pictures: Pictures, id: string | undefined): number =>
 const has = (pictures: Pictures, id: string | undefined): boolean => indexIn(pictures, id) >= 0;
 const byAge = (one: Picture, other: Picture): number => Project.idNum(one.id) - Project.idNum(other.id);
 
-/** Follows the pictures of a switch layer through an edit. All lists are sorted from bottom to top. */
-class Following {
+/**
+ * Compares the pictures of a switch layer before and after an edit, and finds out which picture each keyframe must
+ * select now. All lists are sorted from bottom to top.
+ */
+class PictureComparison {
   /**
-   * The pictures that keyframes may select. Deleted pictures stay in this list, right above the picture that was below
-   * them.
+   * The pictures that keyframes may select. A deleted picture stays in this list at its old position: directly above
+   * the picture that was below it.
    */
   #known: KnownPicture[];
 
@@ -111,7 +114,8 @@ class Following {
   #missing = (): KnownPicture[] =>
     this.#known.filter((one) => !this.#isThere(one) && !has(this.now, one.replacedBy));
 
-  #takeNames(): void {
+  /** Lets new pictures replace deleted ones with the same name. */
+  #replaceByName(): void {
     for (const missing of this.#missing()) {
       const added = this.now.filter((one) => !this.#isKnown(one) && !this.#pictureReplacedBy(one));
       const namesake = added.sort(byAge).find(({ name }) => name && name === missing.name);
@@ -120,9 +124,11 @@ class Following {
   }
 
   /**
-   * Whether the new picture replaces the deleted picture `missing`. For this, it must lie where the deleted picture
-   * was, and the last edit must have put it there or have deleted the other one. New pictures above all older ones
-   * replace nothing, because they may be meant for later, unless no older picture is left.
+   * Whether the new picture `picture` replaces the deleted picture `missing`. It does so if it lies where the deleted
+   * picture was, and if the last edit has added or moved the new picture or deleted the old one.
+   *
+   * A new picture above all older ones replaces nothing, because the user may only have added one more picture. If no
+   * older picture is left, it replaces the deleted one.
    */
   #isInPlaceOf(missing: Picture, picture: Picture): boolean {
     const isBeside = this.#above(picture.id, this.now) === this.#above(missing.id, this.#known);
@@ -138,7 +144,8 @@ class Following {
     return isBelowOlder && (isAddedOrMoved || has(this.before, missing.id));
   }
 
-  #takePlaces(): void {
+  /** Lets new pictures replace deleted ones at the same position. */
+  #replaceByPosition(): void {
     const taken = new Set<Picture>();
     const isAnyLeft = this.now.some(this.#isKnown);
     for (const missing of this.#missing()) {
@@ -163,8 +170,8 @@ class Following {
     this.#known = this.#known.filter((one) => this.#isThere(one) || selected.includes(one));
     this.#reorder();
     this.#sort();
-    this.#takeNames();
-    this.#takePlaces();
+    this.#replaceByName();
+    this.#replaceByPosition();
     return this.#known;
   }
 
@@ -194,9 +201,9 @@ export function followPictures(
   now: readonly Picture[],
   known: readonly KnownPicture[],
 ): KnownPicture[] {
-  const following = new Following(known, before, now);
-  const selected = choices.map((choice) => following.selectedBy(choice));
-  const all = following.update(selected);
-  for (const [i, choice] of choices.entries()) if (selected[i]) following.select(choice, selected[i]);
+  const comparison = new PictureComparison(known, before, now);
+  const selected = choices.map((choice) => comparison.selectedBy(choice));
+  const all = comparison.update(selected);
+  for (const [i, choice] of choices.entries()) if (selected[i]) comparison.select(choice, selected[i]);
   return all;
 }

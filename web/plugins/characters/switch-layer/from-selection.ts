@@ -117,7 +117,7 @@ function detachPictures(sources: readonly Layer[], t: number): void {
       if (store.bone) App.Skeleton?.detachGroup(layer, id, t);
 }
 
-/** Moves the sources into a new composition, and returns the switch layer that shows one of them at a time. */
+/** Moves the layers `sources` into a new composition. Returns the switch layer that shows one of them at a time. */
 function gather(sources: readonly Layer[], frame: Box, t: number): Layer | null {
   const name = `Đổi hình: ${sources[0]!.name}`;
   detachPictures(sources, t);

@@ -87,35 +87,38 @@ function notes(layer: Layer, count: number): HTMLElement[] {
   return texts.map((text) => h("p", { class: "hint" }, text));
 }
 
-/** Returns a text that is the same for pieces of a cut layer with the same pictures. */
+/**
+ * Returns a text that identifies the layer's pictures. If a layer was cut into several clips, clips with the same
+ * pictures have the same text.
+ */
 const picturesOf = (layer: Layer): string =>
   Switch.inner(layer)?.comp.id ??
   switchData(layer)
     .items.map(({ mediaId }) => mediaId)
     .join();
 
-/** Creates a button for each picture. `refresh` shows the pictures of the piece at the playhead. */
+/** Creates a button for each picture. `refresh` shows the pictures of the clip at the playhead. */
 function pictureGrid(getLayer: SectionPort["getLayer"], choose: (index: number) => void) {
   const el = h("div", { class: "sw-grid" });
   let cells: HTMLElement[] = [];
   let pictures: string | undefined;
-  const fill = (piece: Layer) => {
-    pictures = picturesOf(piece);
-    cells = Array.from({ length: Switch.count(piece) }, (_, index) =>
-      cellOf(piece, index, () => {
+  const fill = (clip: Layer) => {
+    pictures = picturesOf(clip);
+    cells = Array.from({ length: Switch.count(clip) }, (_, index) =>
+      cellOf(clip, index, () => {
         choose(index);
         refresh();
       }),
     );
     el.replaceChildren(...cells);
-    if (Switch.isPre(piece)) void repaint(piece, cells);
+    if (Switch.isPre(clip)) void repaint(clip, cells);
   };
   const refresh = () => {
     const now = getLayer();
     const { time } = App.state;
-    const piece = now && pieceAt(now, time);
-    if (piece && picturesOf(piece) !== pictures) fill(piece);
-    const shown = piece ? Switch.indexAt(piece, time) : -1;
+    const clip = now && pieceAt(now, time);
+    if (clip && picturesOf(clip) !== pictures) fill(clip);
+    const shown = clip ? Switch.indexAt(clip, time) : -1;
     for (const [index, cell] of cells.entries()) cell.classList.toggle("on", index === shown);
   };
   return { el, refresh };

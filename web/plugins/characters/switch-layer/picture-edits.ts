@@ -84,8 +84,8 @@ function removeItem(layer: Layer, deletedIndex: number): void {
   data.index = renumbered(data.index || 0);
 }
 
-/** Returns the layer with this id. If it was cut, returns the piece that is shown at the playhead. */
-function pieceOnShow(id: string): Layer | null {
+/** Returns the layer with this id. If the layer was cut into several clips, returns the clip at the playhead. */
+function clipAtPlayhead(id: string): Layer | null {
   const layer = App.getLayer(id);
   return layer && pieceAt(layer, App.state.time);
 }
@@ -95,7 +95,7 @@ function pieceOnShow(id: string): Layer | null {
  * the same pictures continue to show what they showed before.
  */
 export function removeShown(id: string): void {
-  const layer = pieceOnShow(id);
+  const layer = clipAtPlayhead(id);
   if (!layer || !Switch.count(layer)) return;
   const index = Switch.indexAt(layer, App.state.time);
   const picture = Switch.kids(layer)[index];
@@ -113,7 +113,7 @@ export function removeShown(id: string): void {
  * is animated or `keyed` is true, the picture is shown from the playhead on, else for the whole duration.
  */
 export function choosePicture(id: string, index: number, keyed: boolean): void {
-  const layer = pieceOnShow(id);
+  const layer = clipAtPlayhead(id);
   if (!layer) return;
   const choose = () => {
     if (keyed || Anim.hasKeys(layer, Switch.PROP)) Switch.setKeyAt(layer, App.state.time, index);

@@ -37,11 +37,7 @@ function editedKid(layer: Layer, kids: readonly Layer[]): Layer | undefined {
 
 /** Tells between which pictures a switch layer can switch, and which one it shows. */
 export const pictures = {
-  // A layer can switch between several pictures, which are either layers of a hidden composition or image files.
-  // Returns true if they are layers.
   isPre: (layer) => Boolean(switchData(layer).compId),
-  // Returns the hidden composition with the pictures between which the layer can switch; null if they are image
-  // files.
   inner: (layer) => (Switch.isPre(layer) ? compIn(layer) : null),
 
   kids(layer) {

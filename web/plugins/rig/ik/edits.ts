@@ -17,7 +17,7 @@ const NO_CHAIN = "IK: chọn bàn tay (hoặc cẳng tay) đã nối cha-con: b�
  */
 const MIN_CORNER_LEAD = 0.3;
 
-/** Returns the parent that carries the layer at the playhead, if it is in the same composition. */
+/** Returns the layer's parent at the playhead, if the parent lies in the open composition. */
 const parentOf = (layer: Layer) => App.getLayer(Renderer.parentOf(layer)?.id);
 
 function fromOne(tip: Layer): Segments | null {
@@ -91,7 +91,8 @@ function set(lower: Layer, field: "on" | "flip", value: boolean, label: string):
 
 export const edits = {
   pickChain(layers) {
-    // Of a clip that was cut, the piece at the playhead counts, because its parent is the piece that is shown then.
+    // If a layer was cut into several clips, the clip at the playhead is used. Its parent is the clip that is shown
+    // at the same time.
     const clips = [...new Set(layers.map((layer) => pieceAt(layer, App.state.time)))];
     if (clips.length < 2) return clips[0] ? fromOne(clips[0]) : null;
     const listedParent = (layer: Layer) => clips.find((one) => one === parentOf(layer));
@@ -119,9 +120,10 @@ export const edits = {
       const hand = end ? Renderer.anchorWorld(end, t) : Renderer.toComp(lower, t, ...tip!);
       const made = addTarget(chain, hand);
       const ends = { upper: upper.id, end: end?.id ?? null, target: made.id };
-      // In older projects, other pieces may have inverse kinematics with a target of their own.
-      for (const piece of piecesOf(lower)) piece.ik ??= { on: true, ...ends, tip, flip: false };
-      for (const piece of piecesOf(upper)) piece.ikLower = lower.id;
+      // The segment may have been cut into several clips. In older projects, some of the clips may already have inverse
+      // kinematics with a target of their own.
+      for (const clip of piecesOf(lower)) clip.ik ??= { on: true, ...ends, tip, flip: false };
+      for (const clip of piecesOf(upper)) clip.ikLower = lower.id;
       App.setSelection([made.id]);
       return made;
     });

@@ -45,8 +45,8 @@ export const segmentRole: LayerRole = {
 };
 
 /**
- * Returns the lower segment of the limb that ends with the layer, such as a hand's forearm. If it was cut,
- * returns all pieces.
+ * Returns the lower segment of the limb that ends with the layer, such as the forearm of a hand. If this segment was
+ * cut into several clips, returns all of them.
  */
 const segmentsAbove = (end: Layer): Layer[] =>
   App.project.layers.filter((lower) => {

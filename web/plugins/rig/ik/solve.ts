@@ -90,8 +90,8 @@ export const solving = {
 } satisfies Partial<IKApi>;
 
 /**
- * Position of a limb's wrist in the coordinates of its lower segment (`lowerId`), at a time `t` at which this segment is
- * shown.
+ * Position of a limb's wrist in the coordinates of its lower segment (`lowerId`), at a time `t` at which this segment
+ * is shown.
  */
 interface Wrist {
   lowerId: string;
@@ -112,7 +112,7 @@ export const wristsNow = (): Wrist[] =>
   });
 
 /**
- * If a limb has lost its hand in the edit, it goes on ending at the same point, so that it doesn't move. The edit may
+ * If the edit has removed a limb's hand, the limb still ends at the same point, so that it doesn't move. The edit may
  * have moved the limb to another composition.
  */
 function keepWrists(before: readonly Wrist[]): void {
@@ -136,7 +136,8 @@ function updateChainReferences(): void {
     if (!chain) continue;
     const { a: upper, c: end, target, k } = chain;
     const known = find(upper.ikLower);
-    // In older projects, only some pieces of a cut lower segment have inverse kinematics.
+    // `ikLower` must refer to a clip with inverse kinematics. If the lower segment was cut into several clips, only
+    // some of them have it in older projects.
     if (!known?.ik || Renderer.parentOf(known, known.start) !== upper) upper.ikLower = lower.id;
     const now = { upper: upper.id, end: end?.id ?? k.end, target: target?.id ?? k.target };
     if (Object.entries(now).some(([part, id]) => k[part as keyof typeof now] !== id))
@@ -144,7 +145,10 @@ function updateChainReferences(): void {
   }
 }
 
-/** Called after each edit. `before` contains the result of `wristsNow`. */
+/**
+ * Called after each edit, which may have cut or deleted layers of a limb. Corrects the stored ids of these layers, and
+ * keeps the limb's end in place. `before` contains the wrists before the edit (`wristsNow`).
+ */
 export function repairChains(before: readonly Wrist[]): void {
   updateChainReferences();
   keepWrists(before);
@@ -159,7 +163,8 @@ export function bend(layer: Layer, t: number, state: { rot: number }): void {
     state.rot += IK.solve(layer, t)?.db ?? 0;
   } else if (layer.ikLower) {
     const [shown, named] = shownClipAndLayer(layer.ikLower, t);
-    // If the lower segment was cut, and the piece that is shown has no inverse kinematics, that of the others doesn't count.
+    // If the lower segment was cut into several clips, only the clip that is shown counts, even if it has no inverse
+    // kinematics and the others do.
     const lowers = shown && named && isPiece(shown, named) ? [shown] : [shown, named];
     const lower = lowers.find((one) => one && IK.chainOf(one, t)?.a === layer);
     if (lower) state.rot += IK.solve(lower, t)?.da ?? 0;

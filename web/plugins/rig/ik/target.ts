@@ -24,8 +24,9 @@ function limbsIn(all: readonly Layer[]): Limb[] {
 }
 
 /**
- * Without the forearm, the upper arm would fall back into the pose that it had before, and the other way round. If the
- * upper arm was cut, several of its pieces may carry the forearm.
+ * If one segment of a limb, such as the upper arm, is moved to another composition, the other segment is moved with it.
+ * Alone, each would fall back into the pose that it has without inverse kinematics. If the upper segment was cut into
+ * several clips, all clips to which the lower segment is attached are moved.
  */
 companionKinds.add({
   id: "ik-segments",
@@ -37,8 +38,8 @@ companionKinds.add({
 });
 
 /**
- * The target of a limb is invisible, so users don't select it together with the arm that they copy or move to another
- * composition. A target that other limbs follow too stays with them.
+ * The target of a limb is invisible, so users don't select it together with the limb that they copy or move to another
+ * composition. It is therefore added to the limb, unless another limb that stays behind follows the same target.
  */
 companionKinds.add({
   id: "ik-target",

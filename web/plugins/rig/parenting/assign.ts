@@ -12,10 +12,10 @@ const SAME_ROW = `${REFUSED}cùng một hàng.`;
 const ROW_LOOP = `${REFUSED}sẽ tạo vòng lặp giữa các hàng.`;
 const ALL_LOOPS = `${REFUSED}các lớp đã chọn là cha/ông của lớp đích (sẽ tạo vòng lặp).`;
 
-const same = (a: string | null | undefined, b: string | null | undefined) => (a || null) === (b || null);
+const isSameId = (a: string | null | undefined, b: string | null | undefined) => (a || null) === (b || null);
 const titleOf = (parent: Layer | null) => (parent ? "Gán lớp cha" : "Bỏ lớp cha");
 
-function inRowOf(child: Layer, parent: Layer | null): boolean {
+function isInRowOf(child: Layer, parent: Layer | null): boolean {
   return Boolean(child.row && parent?.row === child.row);
 }
 
@@ -24,11 +24,12 @@ function inRowOf(child: Layer, parent: Layer | null): boolean {
  * added later follow too.
  */
 function isLinked(child: Layer, parent: Layer | null): boolean {
-  if (!same(child.parent, parent?.id)) return false;
+  if (!isSameId(child.parent, parent?.id)) return false;
   if (!child.row) return true;
-  if (!same(Tracks.meta(child.row)?.parent, parent?.row)) return false;
+  if (!isSameId(Tracks.meta(child.row)?.parent, parent?.row)) return false;
   return Tracks.clipsOf(child.row).every(
-    (clip) => same(clip.parent, child.parent) || (parent && App.getLayer(clip.parent)?.row === parent.row),
+    (clip) =>
+      isSameId(clip.parent, child.parent) || (parent && App.getLayer(clip.parent)?.row === parent.row),
   );
 }
 
@@ -54,7 +55,7 @@ function plan(ids: readonly string[], parent: Layer | null): { work: Layer[]; sk
   let skipped = 0;
   for (const layer of ids.map((id) => App.getLayer(id))) {
     if (!layer || layer === parent) continue;
-    if (!Project.canParent(layer, parent) || inRowOf(layer, parent)) skipped++;
+    if (!Project.canParent(layer, parent) || isInRowOf(layer, parent)) skipped++;
     else if (!layer.row || !rows.has(layer.row)) {
       work.push(layer);
       if (layer.row) rows.add(layer.row);
@@ -74,8 +75,8 @@ export const assigning = {
     const child = App.getLayer(childId);
     if (!child) return false;
     const parent = App.getLayer(parentId);
-    if (parentId && (!parent || inRowOf(child, parent) || !Project.canParent(child, parent))) {
-      UI.toast(inRowOf(child, parent) && child !== parent ? SAME_ROW : LOOP, "error");
+    if (parentId && (!parent || isInRowOf(child, parent) || !Project.canParent(child, parent))) {
+      UI.toast(isInRowOf(child, parent) && child !== parent ? SAME_ROW : LOOP, "error");
       return false;
     }
     if (isLinked(child, parent)) return false;

@@ -31,9 +31,9 @@ function fill(list: HTMLSelectElement, layer: Layer, parents: readonly Layer[]):
 
 /**
  * Returns the layers that the user can choose as the parent of `child`. If a timeline row contains several clips,
- * only one of them is offered, because the whole row acts as the parent.
+ * only one of them is possibleParents, because the whole row acts as the parent.
  */
-function offered(child: Layer): Layer[] {
+function possibleParents(child: Layer): Layer[] {
   const { time } = App.state;
   return Tracks.rows().flatMap(({ id, clips }) => {
     const parent = clips.find((clip) => clip.id === child.parent);
@@ -55,7 +55,7 @@ export const controls = {
 
     const fillAll = () => {
       const child = layer();
-      if (child) fill(list, child, offered(child));
+      if (child) fill(list, child, possibleParents(child));
     };
     // The list is filled each time the user is about to open it, because layers are added, renamed and moved while the
     // row stays. `focus` is needed too, because the arrow keys choose an entry without opening the list.

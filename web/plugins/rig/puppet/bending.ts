@@ -22,7 +22,7 @@ interface CachedMesh {
   key: string;
   /**
    * Identifies the picture for which the mesh was built. Null if the mesh doesn't depend on the picture. Don't keep the
-   * bitmap of a drawing here: it would stay in memory while the drawing rests.
+   * bitmap of a drawing here: it would stay in memory even while the drawing isn't shown.
    */
   version: object | null;
   mesh: PuppetMesh;
@@ -102,10 +102,13 @@ function placeOnMesh(layer: Layer, t: number, [x, y]: Pair): Pair | null | undef
   return undefined;
 }
 
-/** Like `placeOnMesh`, but exact and also outside the mesh. `start` is a place near the result, if one is known. */
+/**
+ * Returns the point of the original picture that the pins have moved to `place`. The result is more exact than that of
+ * `placeOnMesh`, and `place` may lie outside the mesh. `start` is a point near the result, if one is known.
+ */
 function placeByRule(layer: Layer, t: number, place: Pair, start?: Pair): Pair {
   const data = layer.puppet!;
-  const { np: pinCount } = fillPins(layer, data, t, pinsForPoints);
+  const { pinCount } = fillPins(layer, data, t, pinsForPoints);
   const rule: Rule = (points, pins, into) => byRule(data, points, pins, pinCount, into);
   return originalPlace(rule, pinsForPoints, place, start);
 }
@@ -114,7 +117,7 @@ function placeByRule(layer: Layer, t: number, place: Pair, start?: Pair): Pair {
 function deformingPins(layer: Layer, t: number): number {
   const data = layer.puppet;
   if (!data?.pins.length || !Puppet.supported(layer)) return 0;
-  const { np: pinCount, moved } = fillPins(layer, data, t, pinsForPoints);
+  const { pinCount, moved } = fillPins(layer, data, t, pinsForPoints);
   return moved ? pinCount : 0;
 }
 
@@ -127,7 +130,7 @@ export const bending = {
   computeDeform(layer, t, picture, size) {
     const data = layer.puppet;
     if (!data?.pins.length) return null;
-    const { np: pinCount, moved } = fillPins(layer, data, t, pinsForMesh);
+    const { pinCount, moved } = fillPins(layer, data, t, pinsForMesh);
     if (!moved) return { mesh: null };
     const mesh = picture ? getMesh(layer, picture, size) : keptMesh(wholeMeshes, layer, size, null);
     if (deformedVertices.length < 2 * mesh.n) deformedVertices = new Float32Array(2 * mesh.n);

@@ -19,7 +19,8 @@ const sideOf = (root: Pair, joint: Pair, end: Pair): number =>
  * Moves a pin to a position. Only the keyframed value changes. Movements that a sound or a skeleton adds to this
  * value are kept.
  *
- * A pin that a bone holds stays: its own value isn't shown now, but would deform the picture once the bone is gone.
+ * If a bone moves the pin, nothing changes. A new value would have no effect now, but would deform the picture as
+ * soon as the pin is detached from the bone.
  */
 export function movePin(layer: Layer, pin: PuppetPin, to: Pair, t: number): void {
   if (App.Skeleton?.pinNow(layer, pin, t)) return;

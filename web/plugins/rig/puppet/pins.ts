@@ -54,14 +54,14 @@ export const chainOrder = ({ pins }: PuppetData) => pins.toSorted((a, b) => a.n 
  * Writes the original and the present position of each pin into the array `into`. If the picture bends at joints, the
  * pins are written in the order in which they form a limb.
  *
- * Returns the number of pins (`np`), and whether any pin has left its original position (`moved`).
+ * Returns the number of pins, and whether any pin has left its original position (`moved`).
  */
 export function fillPins(
   layer: Layer,
   data: PuppetData,
   t: number,
   into: Pins,
-): { np: number; moved: boolean } {
+): { pinCount: number; moved: boolean } {
   const chained = Puppet.hasJoint(data) || data.hardJoint;
   const pins = (chained ? chainOrder(data) : data.pins).slice(0, MAX_PINS);
   let moved = false;
@@ -70,5 +70,5 @@ export function fillPins(
     into.set([...pin.rest, ...now], 4 * i);
     moved ||= now.some((value, axis) => Math.abs(value - pin.rest[axis]!) > MAX_REST_DISTANCE);
   });
-  return { np: pins.length, moved };
+  return { pinCount: pins.length, moved };
 }

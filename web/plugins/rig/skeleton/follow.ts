@@ -20,7 +20,10 @@ function endCurrentMode(): boolean {
   return true;
 }
 
-/** Single bones can't be deleted, and the user can select bones while another layer is selected. */
+/**
+ * Deletes the skeleton if its layer is selected. If only bones are selected, tells the user how to delete the
+ * skeleton.
+ */
 function deleteChosen(): void {
   const skeleton = chosenSkel();
   if (skeleton && App.state.selection.includes(skeleton.id)) deleteLayers([skeleton.id]);

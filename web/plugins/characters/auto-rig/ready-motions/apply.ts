@@ -64,10 +64,10 @@ function stanceOf(character: CharHandle, def: MotionDef, options: MotionOptions,
   const chosen = arm === "L" || arm === "R" ? arm : sides.nearArm(character, facing);
   return {
     facing,
-    saved: savedFacing ?? def.facingSaved,
+    recordedFacing: savedFacing ?? def.facingSaved,
     arm: oneArm ? chosen : undefined,
-    authored: armSrc ?? def.armSrc ?? "R",
-    aside: showsSide(character),
+    recordedArm: armSrc ?? def.armSrc ?? "R",
+    isSeenFromSide: showsSide(character),
   };
 }
 

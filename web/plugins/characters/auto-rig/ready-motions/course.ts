@@ -8,7 +8,10 @@ import type { CharHandle, MotionDef, MotionOptions } from "../../auto-rig-api";
  */
 const CHIBI = { amplitude: 1.4, bob: 1.8, period: 0.85 };
 
-/** Returns how much larger a character makes a movement of this kind than an adult: "posY" is up and down. */
+/**
+ * Returns the factor by which movements of this kind are larger on this character than on an adult. `kind` is, for
+ * example, "posY" for movements up and down.
+ */
 export const sizeOf = ({ skeleton }: CharHandle, kind: string): number =>
   skeleton !== "chibi" ? 1 : kind === "posY" ? CHIBI.bob : CHIBI.amplitude;
 
@@ -35,10 +38,10 @@ export interface Course {
   bob: number;
   height: number;
   /** Half a frame in seconds. Times that differ by less count as equal. */
-  near: number;
+  halfFrame: number;
 }
 
-const given = (value: unknown): boolean => value !== undefined && value !== null && value !== "";
+const isGiven = (value: unknown): boolean => value !== undefined && value !== null && value !== "";
 
 /**
  * Returns the playhead's time in the character's composition, at least 0. `cl` is the layer that shows this
@@ -60,9 +63,9 @@ export function courseOf(character: CharHandle, def: MotionDef, options: MotionO
   const speed = Math.max(MIN_SPEED, Number(options.speed) || 1);
   const period = (def.period * (isFaster ? CHIBI.period : 1)) / speed;
   const ramp = (def.ramp ?? 0) / speed;
-  const loops = given(options.loops) ? Math.max(1, Math.round(Number(options.loops)) || 1) : 0;
+  const loops = isGiven(options.loops) ? Math.max(1, Math.round(Number(options.loops)) || 1) : 0;
   const least = ramp > 0 ? 2 * ramp + period : 0.2;
-  const wanted = given(options.duration) ? Number(options.duration) || 0 : undefined;
+  const wanted = isGiven(options.duration) ? Number(options.duration) || 0 : undefined;
   const duration =
     wanted === undefined && loops ? 2 * ramp + loops * period : Math.max(least, wanted ?? DEFAULT_DURATION_S);
   const cycles =
@@ -81,9 +84,9 @@ export function courseOf(character: CharHandle, def: MotionDef, options: MotionO
     outro,
     cycles,
     cycle: Math.max(0.04, duration - intro - outro) / cycles,
-    amplitude: ((given(options.amp) ? Number(options.amp) || 0 : 100) / 100) * amplitude,
+    amplitude: ((isGiven(options.amp) ? Number(options.amp) || 0 : 100) / 100) * amplitude,
     bob: sizeOf(character, "posY") / amplitude,
     height: character.root.rig?.height || DEFAULT_HEIGHT_PX,
-    near: 0.5 / fps,
+    halfFrame: 0.5 / fps,
   };
 }

@@ -70,15 +70,15 @@ const swapArmSide = (part: string): string =>
 const sideOf = (text: unknown): ArmSide | undefined => (text === "L" || text === "R" ? text : undefined);
 
 /** Whether the character is drawn from the side or in three-quarter view. Such characters look to the left. */
-const isAside = (skel: Layer | undefined): boolean => {
+const isDrawnFromSide = (skel: Layer | undefined): boolean => {
   const { view = "front" } = (skel?.data ?? {}) as SkeletonLook;
   return view !== "front";
 };
 
 /** Whether the character is seen from the side. Both arms then reach forward in the same direction. */
-export const showsSide = (character: CharHandle): boolean => isAside(skeletonOf(character));
+export const showsSide = (character: CharHandle): boolean => isDrawnFromSide(skeletonOf(character));
 
-const guessFacing = ({ skel }: CharHandle): Facing => (isAside(skel) ? "left" : "right");
+const guessFacing = ({ skel }: CharHandle): Facing => (isDrawnFromSide(skel) ? "left" : "right");
 
 /**
  * Whether the character appears mirrored at the time `t` of its composition. If both the character and the layer that

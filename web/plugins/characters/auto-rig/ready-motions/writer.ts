@@ -17,13 +17,13 @@ export interface Stance {
   /** Direction in which the character looks. */
   facing: Facing;
   /** Direction in which the character looked when the motion was recorded. Ready-made motions have none. */
-  saved?: Facing;
+  recordedFacing?: Facing;
   /** The arm that makes the gesture. If absent, left and right stay as in the motion's definition. */
   arm?: ArmSide;
   /** The arm that makes the gesture in the motion's definition. */
-  authored: ArmSide;
+  recordedArm: ArmSide;
   /** Whether the character is seen from the side. */
-  aside: boolean;
+  isSeenFromSide: boolean;
 }
 
 const isKey = (pair: unknown): pair is MotionKey =>
@@ -79,8 +79,8 @@ export class MotionWriter {
   }
 
   write([name, kind, keys]: MotionTrack): void {
-    const { arm, authored } = this.stance;
-    const part = sides.mapArmPart(sides.aliasPart(name), arm, authored);
+    const { arm, recordedArm } = this.stance;
+    const part = sides.mapArmPart(sides.aliasPart(name), arm, recordedArm);
     const { parts } = this.character;
     // Body part names in motion files may equal built-in object members, such as "constructor".
     const target = Object.hasOwn(parts, part) ? parts[part] : undefined;
@@ -98,7 +98,7 @@ export class MotionWriter {
     const id = `${part} ${prop}`;
     const known = this.#bases.get(id);
     if (known !== undefined) return known;
-    const { t0, t1, near } = this.course;
+    const { t0, t1, halfFrame } = this.course;
     const layer = target as unknown as Layer;
     const list = Anim.sorted(layer, prop);
     const staticValue = target[prop as "pos" | "scale" | "rotation"];
@@ -107,7 +107,7 @@ export class MotionWriter {
     const base = Anim._copy(
       list.length ? (restOf(list, t0) ?? Anim.valueRaw(layer, prop, t0)!) : staticValue,
     );
-    if (list.length) target.keys[prop] = list.filter(({ t }) => t < t0 - near || t > t1 + near);
+    if (list.length) target.keys[prop] = list.filter(({ t }) => t < t0 - halfFrame || t > t1 + halfFrame);
     this.#bases.set(id, base);
     return base;
   }
@@ -118,7 +118,7 @@ export class MotionWriter {
    */
   #set(target: CharPart, prop: string, kind: string, t: number, value: PropValue): void {
     const layer = target as unknown as Layer;
-    const existingKey = Anim.keyAt(layer, prop, t, this.course.near);
+    const existingKey = Anim.keyAt(layer, prop, t, this.course.halfFrame);
     let next = value;
     if (prop === "pos" && existingKey && this.written.has(existingKey)) {
       const [x, y] = pair(existingKey.v);
@@ -151,8 +151,8 @@ export class MotionWriter {
     keys: readonly MotionKey[],
     valueAt: (d: number) => PropValue,
   ): void {
-    const { t0, t1, intro, cycle, cycles, near } = this.course;
-    const atRest = (t: number) => Math.abs(t - t1) <= near || (!intro && Math.abs(t - t0) <= near);
+    const { t0, t1, intro, cycle, cycles, halfFrame } = this.course;
+    const atRest = (t: number) => Math.abs(t - t1) <= halfFrame || (!intro && Math.abs(t - t0) <= halfFrame);
     const list = keys.map(([t, v]) => ({ t, v }) as Keyframe);
     set(t0, base);
     for (let c = 0; c < cycles; c++) {
@@ -161,7 +161,7 @@ export class MotionWriter {
         const t = begin + u * cycle;
         if (atRest(t)) continue;
         const place = (util.snapTime(t) - begin) / cycle;
-        set(t, valueAt(Number(valueOnFrame(list, i, place, (2 * near) / cycle))));
+        set(t, valueAt(Number(valueOnFrame(list, i, place, (2 * halfFrame) / cycle))));
       }
     }
     set(t1, base);
@@ -169,8 +169,8 @@ export class MotionWriter {
 
   /** Makes the character slow down before it reaches the rest pose at the end of the motion. */
   #easeOut(target: CharPart, prop: string): void {
-    const { t1, near } = this.course;
-    const last = target.keys[prop]?.findLast(({ t }) => t < t1 - near);
+    const { t1, halfFrame } = this.course;
+    const last = target.keys[prop]?.findLast(({ t }) => t < t1 - halfFrame);
     if (last) Anim.setInterp(last, "easeOut");
   }
 
@@ -181,8 +181,8 @@ export class MotionWriter {
    * If the character is seen from the side, the gesture goes in the direction in which the character looks.
    */
   #outward(part: string): number {
-    const { arm, aside, facing } = this.stance;
-    if (arm && aside) return sides.faceSign(part, facing);
+    const { arm, isSeenFromSide, facing } = this.stance;
+    if (arm && isSeenFromSide) return sides.faceSign(part, facing);
     return part.endsWith("_L") ? -1 : 1;
   }
 
@@ -191,7 +191,7 @@ export class MotionWriter {
    * recorded one, or makes the gesture with the other arm. Else returns 1. "fw" is a movement forward.
    */
   #mirror(kind: string, part: string): number {
-    const { facing, saved: recordedFacing, arm, authored: recordedArm, aside: isSeenFromSide } = this.stance;
+    const { facing, recordedFacing, arm, recordedArm, isSeenFromSide } = this.stance;
     if (!recordedFacing) return 1;
     if (kind === "rotation" && arm && arm !== recordedArm && !isSeenFromSide && /_[LR]$/.test(part))
       return -1;
@@ -202,16 +202,18 @@ export class MotionWriter {
 
   #valueAt(deviation: number, base: PropValue, kind: string, part: string, flip: Flip): PropValue {
     const { amplitude, height, bob } = this.course;
-    const { facing, saved } = this.stance;
+    const { facing, recordedFacing } = this.stance;
     const d = deviation * this.#mirror(kind, part) * amplitude;
     const [x, y] = pair(base);
     if (kind === "posY") return [x, y + d * height * bob];
-    if (kind === "posX") return [x + d * height * (saved || facing === "right" ? 1 : -1) * flip.x, y];
+    if (kind === "posX")
+      return [x + d * height * (recordedFacing || facing === "right" ? 1 : -1) * flip.x, y];
     if (kind === "scaleY") return [x, y * (1 + d)];
     const rest = Number(base);
     const turn = d * flip.turn;
     if (kind === "out") return rest + turn * this.#outward(part);
-    const forward = kind === "fw" || (kind === "rotation" && !saved && sides.UP_PARTS.includes(part));
+    const forward =
+      kind === "fw" || (kind === "rotation" && !recordedFacing && sides.UP_PARTS.includes(part));
     return rest + turn * (forward ? sides.faceSign(part, facing) : 1);
   }
 }

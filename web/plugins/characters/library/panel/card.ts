@@ -7,7 +7,7 @@ import { iconEl } from "../../../../ui/icons";
 import { CharLib, type LibraryItem } from "../../library-api";
 import { catLabel } from "../kinds";
 import { isPlaying, togglePreview } from "../preview";
-import { orSay } from "../store";
+import { orShowError } from "../store";
 import { dragAs } from "./drag";
 
 const { h } = util;
@@ -30,13 +30,13 @@ function picture(item: LibraryItem): HTMLElement {
 }
 
 function rename({ id, name }: LibraryItem): void {
-  const run = (text: string) => void orSay(CharLib.rename(id, text));
+  const run = (text: string) => void orShowError(CharLib.rename(id, text));
   askName("Đổi tên mục thư viện", name, run, { label: "Đổi tên", width: 380 });
 }
 
 async function remove({ id, name }: LibraryItem): Promise<void> {
   if (await UI.confirm(`Xóa “${name}” khỏi thư viện?`, "Xóa"))
-    await orSay(CharLib.remove(id), "Không xóa được");
+    await orShowError(CharLib.remove(id), "Không xóa được");
 }
 
 function badge(item: LibraryItem): HTMLElement {
@@ -58,7 +58,7 @@ export function cardOf(item: LibraryItem): HTMLElement {
     picture(item),
     h("span", { class: "cl-name", title: name, text: name }),
     badge(item),
-    button(star, tip, () => void orSay(CharLib.setFav(id)), "cl-star"),
+    button(star, tip, () => void orShowError(CharLib.setFav(id)), "cl-star"),
     category === "audio" && button(sign, listen, () => togglePreview(item), "cl-listen"),
     h(
       "div",
@@ -70,7 +70,7 @@ export function cardOf(item: LibraryItem): HTMLElement {
   );
   const removeByKey = () => CharLib.get(id) && remove(item);
   card.addEventListener("pointerdown", () => pickTool(removeByKey, ".cl-panel"));
-  onDouble(card, `library${id}`, () => void orSay(CharLib.insert(item), "Không chèn được"));
+  onDouble(card, `library${id}`, () => void orShowError(CharLib.insert(item), "Không chèn được"));
   dragAs(card, item);
   return card;
 }

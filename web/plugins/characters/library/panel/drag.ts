@@ -1,7 +1,7 @@
 import type { MediaKind } from "../../../../model/media-item";
 import { type DropShape, dropKinds } from "../../../../panels/api";
 import { CharLib, type LibraryItem, type MediaPayload } from "../../library-api";
-import { orSay } from "../store";
+import { orShowError } from "../store";
 
 const DRAGGED = "text/svl-charlib";
 
@@ -40,6 +40,6 @@ dropKinds.add({
   shape: () => shapeOf(dragged),
   drop(id, { point, place }) {
     dragged = null;
-    void orSay(CharLib.insert(id, point, place), "Không chèn được");
+    void orShowError(CharLib.insert(id, point, place), "Không chèn được");
   },
 });

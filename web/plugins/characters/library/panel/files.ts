@@ -1,6 +1,6 @@
 import { carriesFiles, droppedFiles } from "../../../../ui/drop";
 import { CharLib } from "../../library-api";
-import { orSay } from "../store";
+import { orShowError } from "../store";
 
 /**
  * Imports files into the library when the user drops them on the library panel. The drop event must not reach the
@@ -25,6 +25,6 @@ export function takeFiles(panel: HTMLElement): void {
     event.stopPropagation();
     invite(false);
     const files = droppedFiles(event);
-    if (files.length) void orSay(CharLib.importLibFiles(files));
+    if (files.length) void orShowError(CharLib.importLibFiles(files));
   });
 }

@@ -17,7 +17,7 @@ export function chooseCategory(category: string): void {
   if (category) libraryFilter.tab = kindOfCategory(category);
 }
 
-export const passes = (item: LibraryItem): boolean =>
+export const passesFilter = (item: LibraryItem): boolean =>
   (!libraryFilter.tab || itemKind(item) === libraryFilter.tab) &&
   (!libraryFilter.category || item.category === libraryFilter.category) &&
   kinds.nameMatch(item.name, libraryFilter.query);

@@ -6,7 +6,7 @@ import { CharLib, type CharLibApi, type ItemKind } from "../../library-api";
 import { kinds } from "../kinds";
 import { cardOf } from "./card";
 import { takeFiles } from "./files";
-import { chooseCategory, libraryFilter, passes } from "./filter";
+import { chooseCategory, libraryFilter, passesFilter } from "./filter";
 import "./panel.css";
 
 const { h } = util;
@@ -90,7 +90,7 @@ function filterRow(paint: () => void): HTMLElement {
 
 function cards(): HTMLElement[] {
   const all = CharLib.list();
-  const shown = all.filter(passes).map(cardOf);
+  const shown = all.filter(passesFilter).map(cardOf);
   return shown.length ? shown : [h("div", { class: "hint" }, all.length ? "Không có mục phù hợp." : EMPTY)];
 }
 

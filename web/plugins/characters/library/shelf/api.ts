@@ -14,5 +14,5 @@ export interface LibraryStorage {
   /** The IndexedDB database that contains the items, if there is one. */
   database?(): Promise<IDBDatabase>;
   /** True if library items are only stored in memory, so that they are lost when the page closes. */
-  passing?: boolean;
+  onlyInMemory?: boolean;
 }

@@ -10,7 +10,7 @@ import { hostStorage } from "./host";
 function memoryStorage(): LibraryStorage {
   const items = new Map<string, LibraryItem>();
   return {
-    passing: true,
+    onlyInMemory: true,
     ids: async () => [...items.keys()],
     get: async (id) => items.get(id),
     put: async (item) => items.set(item.id, item),

@@ -8,7 +8,7 @@ import { askName } from "../../../../ui/ask-name";
 import { iconEl } from "../../../../ui/icons";
 import type { LibraryItem } from "../../library-api";
 import type { CharMotion } from "../../own-motions-api";
-import { orSay } from "../failure";
+import { orShowError } from "../failure";
 import { ampCtl, loopsField, speedField } from "../fields";
 import { saving } from "./save";
 import { choiceOf, focusChosen, isChosen, motionsOf, selecting, unfolded } from "./state";
@@ -22,7 +22,7 @@ const { h } = util;
 const DOUBLE_PRESS_DISTANCE_PX = 16;
 
 function rename(item: LibraryItem, { id, name }: CharMotion): void {
-  const run = (text: string) => void orSay(saving.renameMotion(item.id, id, text));
+  const run = (text: string) => void orShowError(saving.renameMotion(item.id, id, text));
   askName("Đổi tên chuyển động", name, run, { label: "Đổi tên", width: 360 });
 }
 
@@ -40,7 +40,7 @@ function remove(item: LibraryItem, { id, name }: CharMotion): void {
         label: "Đồng ý",
         run(close) {
           close();
-          void orSay(saving.removeMotion(item.id, id));
+          void orShowError(saving.removeMotion(item.id, id));
         },
       },
       { label: "Hủy", primary: true },
@@ -57,7 +57,7 @@ const inTurn = takingTurns();
  */
 export const applyChosen = (): Promise<void> =>
   inTurn(async () => {
-    await orSay(applying.applySelectedMotion(), "Không áp được chuyển động");
+    await orShowError(applying.applySelectedMotion(), "Không áp được chuyển động");
     focusChosen();
   });
 

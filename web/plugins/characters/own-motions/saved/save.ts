@@ -4,7 +4,7 @@ import { UI } from "../../../../ui/api";
 import { typeFirst } from "../../../../ui/dialog";
 import type { CharLibApi, LibraryItem } from "../../library-api";
 import type { CharMotion, OwnMotionsApi } from "../../own-motions-api";
-import { orSay } from "../failure";
+import { orShowError } from "../failure";
 import { currentSkeleton, motionsOf, selecting, unfolded } from "./state";
 import { motionThumb, selectedKeys, selectedMotion } from "./take";
 
@@ -46,7 +46,7 @@ export const saving = {
     if (!(await store(item, (motions) => [...motions, motion])))
       return warn(`“${item.name}” không còn trong thư viện: chuyển động chưa được lưu`) ?? null;
     const live = App.findLayer(skeleton.id);
-    // The skeleton may still name an item that was deleted.
+    // The skeleton may still refer to a library item that was deleted.
     if (live && !library().get(live.libId) && link !== false) {
       live.libId = item.id;
       App.markDirty();
@@ -95,7 +95,7 @@ export const saving = {
           primary: true,
           run(close) {
             close();
-            void orSay(saving.saveMotion({ libId: item.id, skel: skeleton, name: input.value.trim() }));
+            void orShowError(saving.saveMotion({ libId: item.id, skel: skeleton, name: input.value.trim() }));
           },
         },
       ],

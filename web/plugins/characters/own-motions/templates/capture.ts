@@ -95,7 +95,8 @@ function tracksOf(character: CharHandle, name: string, part: CharPart, { t0, t1 
     const rest = Anim.valueRaw(layer, prop, t0) ?? 0;
     return conversionsFor(prop, height >= 1 ? height : DEFAULT_HEIGHT_PX, turn).flatMap(
       ([kind, digits, deviation]): MotionTrack[] => {
-        // Motions are made larger again when they are applied to a character with a large head.
+        // Templates are stored in the size for an adult. They are made larger when they are applied to a character with
+        // a large head.
         const size = App.CharRig!.sizeOf?.(character, kind) ?? 1;
         const points = keys.map(
           ({ t, v }): MotionKey => [round((t - t0) / (t1 - t0), 5), round(deviation(v, rest) / size, digits)],

@@ -86,7 +86,7 @@ function keptCells(grid: Grid, expand: number, opaque: Opaque) {
 }
 
 /**
- * Builds the mesh. `frame` is the original part of the picture, if the picture is temporarily larger during an edit.
+ * Builds the mesh. `frame` is the original area of the picture, if painting has enlarged the picture since then.
  */
 export function buildMesh(
   w: number,

@@ -17,7 +17,10 @@ const STEPS = 12;
 const EXACT_PX = 1e-3;
 /** Distance of the neighbouring points that show how the picture is rotated and stretched at a point. */
 const PROBE_PX = 0.5;
-/** Where the picture is squeezed to less than this part of its area, its rotation there says nothing. */
+/**
+ * Where the pins squeeze the picture to less than this fraction of its area, the picture's rotation can't be measured
+ * exactly and is ignored.
+ */
 const MIN_AREA = 0.05;
 
 /** Exchanges the original and the current positions of the pins. */

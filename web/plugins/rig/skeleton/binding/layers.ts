@@ -14,7 +14,7 @@ import { findSkel, isSkel } from "../figure/find";
 import { BONE_BY_ID } from "../figure/tables";
 import { anchorAt, layAlong } from "./place";
 
-const carries = (layer: Layer, skeleton: Layer): boolean =>
+const movesSkeleton = (layer: Layer, skeleton: Layer): boolean =>
   Renderer.carriersOf(skeleton, App.state.time).some((carrier) => isPiece(carrier, layer));
 
 /**
@@ -22,7 +22,7 @@ const carries = (layer: Layer, skeleton: Layer): boolean =>
  * each other.
  */
 export const canAttachLayer = (layer: Layer | null, skeleton: Layer | null): skeleton is Layer =>
-  Boolean(layer && skeleton && !isSkel(layer) && !layer.locked && !carries(layer, skeleton));
+  Boolean(layer && skeleton && !isSkel(layer) && !layer.locked && !movesSkeleton(layer, skeleton));
 
 export const canBend = (layer: Layer): boolean => Boolean(App.Puppet?.supported(layer));
 

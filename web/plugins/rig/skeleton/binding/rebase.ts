@@ -12,7 +12,7 @@ import { anchorAt } from "./place";
 
 type FrozenPin = FrozenBindings["puppet"][number]["pins"][number];
 
-const onBones = (layer: Layer, skeleton: Layer): boolean => layer.bone?.s === skeleton.id;
+const isAttachedTo = (layer: Layer, skeleton: Layer): boolean => layer.bone?.s === skeleton.id;
 
 function freezePins(layer: Layer, skeleton: Layer, t: number): FrozenPin[] {
   const pose = Skeleton.solve(skeleton, t);
@@ -50,9 +50,9 @@ export const rebasing = {
   captureBindings(skeleton, t = App.state.time) {
     const frozen: FrozenBindings = { t, rigid: [], puppet: [], groups: [] };
     for (const layer of skeleton ? App.project.layers : []) {
-      if (onBones(layer, skeleton!) && isBend(layer.bone)) {
+      if (isAttachedTo(layer, skeleton!) && isBend(layer.bone)) {
         frozen.puppet.push({ l: layer.id, pins: freezePins(layer, skeleton!, t) });
-      } else if (onBones(layer, skeleton!)) {
+      } else if (isAttachedTo(layer, skeleton!)) {
         frozen.rigid.push({ l: layer.id, b: layer.bone!.b!, W: Renderer.worldMatrix(layer, t) });
       }
       for (const group of groupsOf(layer)) {
@@ -68,7 +68,8 @@ export const rebasing = {
     if (!skeleton || !frozen) return;
     withoutAutoKey(() => {
       const pose = Skeleton.solve(skeleton, t);
-      const bound = (id: string) => App.project.layers.find((one) => one.id === id && onBones(one, skeleton));
+      const bound = (id: string) =>
+        App.project.layers.find((one) => one.id === id && isAttachedTo(one, skeleton));
       for (const { l: layerId, b: boneId, W } of frozen.rigid) {
         const layer = bound(layerId);
         const joint = BONE_BY_ID[boneId] && Skeleton.jointWorld(pose, BONE_BY_ID[boneId].root);

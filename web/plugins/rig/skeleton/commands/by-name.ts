@@ -37,7 +37,8 @@ function attach(layer: Layer, skeleton: Layer): string[] {
   });
 }
 
-function hangsOnSide(skeleton: Layer): boolean {
+/** Whether pictures are attached to left or right bones of the skeleton, such as the bones of an arm. */
+function hasPicturesOnSides(skeleton: Layer): boolean {
   const isAttached = attachedTo(skeleton);
   return App.project.layers.some((layer) =>
     [layer, ...groupsOf(layer).map(({ store }) => store)].some(
@@ -69,7 +70,7 @@ export const byName = {
     });
     if (!done.length) UI.toast(whyNothingAttached(skeleton), "warn");
     else {
-      if (hangsOnSide(skeleton)) UI.toast(OWN_SIDES, undefined, { label: SWAP_LABEL, run: swapSides });
+      if (hasPicturesOnSides(skeleton)) UI.toast(OWN_SIDES, undefined, { label: SWAP_LABEL, run: swapSides });
       const list =
         done.slice(0, MAX_SHOWN_BINDINGS).join(", ") + (done.length > MAX_SHOWN_BINDINGS ? "…" : "");
       UI.toast(`Đã gắn ${done.length} mục theo tên: ${list}`, "ok");

@@ -12,7 +12,7 @@ const NO_NAMES =
   'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
 const MAX_SHOWN_LAYERS = 3;
 
-/** Minimum number of bones for which a figure has pictures, besides its clothes. */
+/** Layers count as a whole figure if they are pictures for at least this many bones. Clothes aren't counted. */
 const MIN_BONES_OF_FIGURE = 3;
 
 const namesIn = (layer: Layer): string[] => [layer, ...groupsOf(layer)].map(({ name }) => name);
@@ -26,7 +26,7 @@ const bonesNamedBy = (layer: Layer): string[] => bonesIn(namesIn(layer));
  * Whether the layers are a whole figure, not just clothes and single parts for another one. A shirt may be the only
  * picture of a figure's trunk.
  */
-function formFigure(layers: readonly Layer[]): boolean {
+function isWholeFigure(layers: readonly Layer[]): boolean {
   const names = layers.flatMap(namesIn);
   const bones = bonesIn(names);
   const bodyBones = new Set(bonesIn(names.filter((name) => !isWorn(name))));
@@ -41,10 +41,9 @@ const rootOf = (layer: Layer): Layer | null =>
   skeletonsOf(layer).length ? null : (App.CharRig?.rootOfLayer(layer, App.project.layers) ?? null);
 
 /**
- * Users who have rigged a figure without a skeleton may want to attach it to one later. Returns the main body
- * parts of the figures that the user means by that. These are the figures of which something is selected. If
- * there are none, it is the only rigged figure, unless the user may have created the skeleton for other
- * layers.
+ * Users who have rigged a figure without a skeleton may want to attach the figure to a skeleton later. Returns the
+ * main body parts of the figures that are going to be attached: those of the selected layers, or else the only rigged
+ * figure. Returns an empty list if the user has probably created the skeleton for other layers.
  */
 function riggedFiguresFor(skeleton: Layer): Layer[] {
   const selected = App.getSelectedLayers().flatMap((layer) => rootOf(layer) ?? []);
@@ -52,7 +51,7 @@ function riggedFiguresFor(skeleton: Layer): Layer[] {
   const { layers } = App.project;
   const isFree = ({ visible, locked }: Layer) => Boolean(visible && !locked);
   const roots = eachClipOnce(layers.filter((layer) => layer.rig?.root && rootOf(layer)));
-  // Some parts of the same figure may hang on the skeleton already.
+  // Some parts of a rigged figure may already be attached to the skeleton.
   const partIds = new Set(roots.flatMap(({ rig }) => Object.values(rig?.parts ?? {})));
   const parts = layers.filter(({ id }) => partIds.has(id));
   const others = layers.filter((layer) => !rootOf(layer) && !parts.some((part) => isPiece(part, layer)));
@@ -60,7 +59,7 @@ function riggedFiguresFor(skeleton: Layer): Layer[] {
     const movers = skeletonsOf(layer);
     return movers.length ? movers.includes(skeleton) : isFree(layer);
   };
-  if (formFigure(others.filter(isCandidate))) return [];
+  if (isWholeFigure(others.filter(isCandidate))) return [];
   const free = roots.filter(isFree);
   const figures = free.length ? free : roots;
   return figures.length > 1 ? [] : figures;

@@ -52,7 +52,10 @@ const MISLEADING_NAMES = [
   "áo mưa",
 ];
 
-/** What is drawn over the body of a figure. Many such names contain the name of a body part. */
+/**
+ * Words in the names of layers that are drawn over the body of a figure. Many of them contain the name of a body part:
+ * «bao tay» (glove) contains «tay» (arm).
+ */
 const WORN: readonly Words[] = [
   ["clothes", ["áo", "quần", "giày", "giầy", "shoe", "găng", "bao tay", "tất", "vớ", "khăn"]],
   ["jewellery", ["vòng", "thắt lưng", "kính"]],
@@ -84,7 +87,7 @@ const wordsOf = (name: string): string[] =>
 
 /**
  * Whether a word that the user has written in a layer name is the known word `word`. The user may omit all accents,
- * but not write others: "cờ" (flag) isn't "cổ" (neck).
+ * but not use other accents: "cờ" (flag) isn't "cổ" (neck).
  */
 const matchesWord = (written: string | undefined, word: string): boolean =>
   written === word || written === withoutAccents(word);

@@ -19,11 +19,11 @@ const MATRIX_TOLERANCE = 1e-6;
 /** Runs `work`, which attaches layers to other bones, and moves the layers back to where their pictures were. */
 export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
   const movableLayers = App.project.layers.filter((layer) => !isSkel(layer) && !layer.locked);
-  // When a layer is attached to a bone, the bone's pose at this time counts.
-  const carriedAt = new Map(movableLayers.map((layer) => [layer, placeMoment(layer)]));
+  // A layer that gets attached to a bone stays in place at only one time. `attachTimes` contains this time.
+  const attachTimes = new Map(movableLayers.map((layer) => [layer, placeMoment(layer)]));
   const placeOf = (layer: Layer) => {
     const t = momentOf(layer);
-    return mulMat(Renderer.parentMatrix(layer, t, carriedAt.get(layer)), Renderer.localMatrix(layer, t));
+    return mulMat(Renderer.parentMatrix(layer, t, attachTimes.get(layer)), Renderer.localMatrix(layer, t));
   };
   const places = movableLayers.map(placeOf);
   const isAway = (layer: Layer, place: Matrix) =>
@@ -34,7 +34,7 @@ export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
   for (const [i, layer] of movableLayers.entries()) {
     const place = places[i]!;
     if (layer.bone && isAway(layer, place))
-      withoutAutoKey(() => placeAt(layer, place, momentOf(layer), carriedAt.get(layer)));
+      withoutAutoKey(() => placeAt(layer, place, momentOf(layer), attachTimes.get(layer)));
   }
   return result;
 }

@@ -76,7 +76,8 @@ function clearUnrelatedBones(skeleton: Layer): void {
 }
 
 /**
- * Milliseconds after a press with Ctrl. If the selection changes within this time, the press counts as the reason.
+ * If the selection changes within this many milliseconds after a press with Ctrl, the press is taken to be the reason
+ * for the change.
  */
 const PRESS_RESULT_MS = 600;
 let lastCtrlPressTime = 0;
@@ -89,7 +90,7 @@ let lastSelection: readonly string[] = [];
 pressSteps.add({
   id: "skeleton",
   order: 5,
-  press(_tl, event) {
+  press(_timeline, event) {
     lastCtrlPressTime = event.ctrlKey || event.metaKey ? util.inputTime() : 0;
     return false;
   },

@@ -10,7 +10,7 @@ import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { chosenBones, chosenSkel } from "../figure/find";
 import { BONE_BY_ID } from "../figure/tables";
-import { guideOn } from "../guide/places";
+import { isGuideVisible } from "../guide/places";
 import { drawDrag, jointDrag } from "./joints";
 import { clearBones, toggleBone } from "./selection";
 import { turnDrag } from "./turn";
@@ -34,18 +34,23 @@ const HANDLED: PressOwner = {};
 
 /**
  * State of repeated clicks on the same point. Each click selects the next of the bones that overlap there (`ids`).
- * `s` is the id of the skeleton layer.
  */
-let clickSeries: { s: string; place: Pair; ids: string[]; index: number; time: number } | null = null;
+let clickSeries: {
+  skeletonId: string;
+  place: Pair;
+  ids: string[];
+  index: number;
+  time: number;
+} | null = null;
 
 function boneOfClick(skeleton: Layer, ids: string[], { sx, sy }: ToolEvent): string {
   const time = util.inputTime();
   const again =
-    clickSeries?.s === skeleton.id &&
+    clickSeries?.skeletonId === skeleton.id &&
     distance(clickSeries.place, [sx, sy]) < REPEATED_CLICK.px &&
     time - clickSeries.time < REPEATED_CLICK.ms &&
     clickSeries.ids.join() === ids.join();
-  if (!again) clickSeries = { s: skeleton.id, place: [sx, sy], ids, index: 0, time };
+  if (!again) clickSeries = { skeletonId: skeleton.id, place: [sx, sy], ids, index: 0, time };
   else Object.assign(clickSeries!, { index: (clickSeries!.index + 1) % ids.length, time });
   return ids[clickSeries!.index]!;
 }
@@ -142,12 +147,12 @@ presses.add({
   press(event) {
     if (event.button !== 0) return null;
     const skeleton = Skeleton.activeSkel();
-    return (guideOn(skeleton) && pressFigure(skeleton, event)) || pressPicture(event);
+    return (isGuideVisible(skeleton) && pressFigure(skeleton, event)) || pressPicture(event);
   },
 
   hover(event) {
     const skeleton = Skeleton.activeSkel();
-    if (!guideOn(skeleton) || App.Masks?.edit.dragging()) return false;
+    if (!isGuideVisible(skeleton) || App.Masks?.edit.dragging()) return false;
     const drawing = Skeleton.drawMode && Skeleton.drawTarget;
     const cursor = drawing ? "crosshair" : cursorOver(skeleton, event);
     if (cursor) event.viewer.setCursor(cursor);

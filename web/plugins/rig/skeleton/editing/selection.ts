@@ -43,7 +43,8 @@ export function syncDrawTarget(): void {
   const skeleton = chosenSkel();
   if (!kind || !skeleton || !Skeleton.sel.bones.length) return;
   const target = App.project.layers.find((layer) => takesDrawing(layer, kind, skeleton));
-  // Keys still act on the bones if the user has selected these last.
+  // Keyboard shortcuts, such as Delete, apply to what the user has selected last. Selecting the layer here must not
+  // change this if it was the bones.
   const meansBones = isPicked("bones");
   syncing = true;
   try {

@@ -32,7 +32,7 @@ export function turnDrag(
     const pivot = Skeleton.joints(skeleton)[bone.root]!;
     const arm = ({ x, y }: ToolEvent): Pair => minus(at(inverse, [x, y]), pivot);
     const from = angle(arm(press));
-    const turns = group.map((id) => ({ id, r0: Anim.valueRaw(skeleton, propOf(id), t) as number }));
+    const turns = group.map((id) => ({ id, startAngle: Anim.valueRaw(skeleton, propOf(id), t) as number }));
     return {
       move(event: ToolEvent) {
         moved ||= distance([event.sx, event.sy], [press.sx, press.sy]) >= DRAG_THRESHOLD_PX;
@@ -41,9 +41,9 @@ export function turnDrag(
         if (!moved || distance(to, [0, 0]) <= 1e-6) return;
         const turned = ((angle(to) - from) * 180) / Math.PI;
         const degrees = turned - 360 * Math.round(turned / 360);
-        for (const { id, r0 } of turns) {
-          const free = r0 + degrees;
-          const value = !event.shift ? free : many ? r0 + stepped(degrees) : stepped(free);
+        for (const { id, startAngle } of turns) {
+          const free = startAngle + degrees;
+          const value = !event.shift ? free : many ? startAngle + stepped(degrees) : stepped(free);
           Anim.setValue(skeleton, propOf(id), value, t);
         }
       },

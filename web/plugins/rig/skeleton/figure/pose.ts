@@ -24,7 +24,10 @@ function poseOf(skeleton: Layer, bone: BoneDef, joints: Joints, t: number): Matr
   return parent ? mulMat(poseOf(skeleton, parent, joints, t), own) : own;
 }
 
-/** Returns the matrix to which the bone's own rotation is added: that of its parent bone, or of the layer. */
+/**
+ * Returns the matrix of the coordinate system in which the bone rotates: that of its parent bone, or that of the
+ * skeleton layer if the bone has no parent.
+ */
 export function parentFrame(skeleton: Layer, bone: BoneDef, t: number): Matrix {
   const world = Renderer.worldMatrix(skeleton, t);
   const parent = bone.parent && BONE_BY_ID[bone.parent];

@@ -9,7 +9,7 @@ import { chosenBones } from "../figure/find";
 import { dataOf, isFar } from "../figure/joints";
 import { BONE_BY_ID } from "../figure/tables";
 import { drawMark } from "./marks";
-import { guideOn, isShown, stageOf } from "./places";
+import { isGuideVisible, isShown, stageOf } from "./places";
 
 type Ctx = CanvasRenderingContext2D;
 
@@ -221,7 +221,7 @@ function drawDraft(ctx: Ctx, skeleton: Layer, viewer: ViewerApi): void {
 
 /** Draws the skeleton as a guide in the viewer. It is never part of the exported picture. */
 export function drawSkeleton(ctx: Ctx, skeleton: Layer, viewer: ViewerApi): void {
-  if (!guideOn(skeleton)) return;
+  if (!isGuideVisible(skeleton)) return;
   const { bones } = Skeleton.screenBones(skeleton, viewer);
   const shown = bones
     .filter(({ b: shownBone }) => isShown(skeleton, shownBone.id))

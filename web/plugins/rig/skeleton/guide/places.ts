@@ -38,7 +38,7 @@ const BOX_H: readonly Pair[] = [
 ];
 
 /** Whether the skeleton is visible at the playhead and can be edited in the viewer. */
-export const guideOn = (skeleton: Layer | null): skeleton is Layer =>
+export const isGuideVisible = (skeleton: Layer | null): skeleton is Layer =>
   Boolean(skeleton?.visible && Renderer.isActive(skeleton, App.state.time));
 
 export const isShown = (skeleton: Layer, bone: string): boolean =>
@@ -104,7 +104,10 @@ export const places = {
 
   moveHandle(skeleton, viewer) {
     const offered =
-      skeleton === Skeleton.activeSkel() && !Skeleton.drawMode && !skeleton.locked && guideOn(skeleton);
+      skeleton === Skeleton.activeSkel() &&
+      !Skeleton.drawMode &&
+      !skeleton.locked &&
+      isGuideVisible(skeleton);
     const root = offered ? Skeleton.rootWorld(skeleton) : null;
     if (!root) return null;
     const [x, y] = stageOf(viewer, root);
