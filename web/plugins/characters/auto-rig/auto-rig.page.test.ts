@@ -148,7 +148,8 @@ test("eyes are no face, but go along with it; alone they stand for it", () => {
 
 test.each([
   ["Tóc trước", "Tóc", "toc_truoc"],
-  ["Bắp tay phải", "Tay phải", "tay_tren_R"],
+  ["toc_truoc", "Tóc mái", "toc_truoc"],
+  ["Cánh tay phải", "Bắp tay phải", "tay_tren_R"],
   ["ban_chan_trai", "giay_trai", "ban_chan_L"],
 ] as const)(
   "of two layers, the one with the more exact name is the part: %s, not %s",

@@ -5,7 +5,6 @@ import { vocabulary } from "./parts";
 
 type Aliases = Readonly<Record<string, string>>;
 
-/** Further names that users give to body parts, and the part that each name means. */
 const WHOLE: Aliases = {
   hips: "hong",
   hip: "hong",
@@ -13,49 +12,51 @@ const WHOLE: Aliases = {
   torso: "than",
   body: "than",
   chest: "than",
-  "thân mình": "than",
   head: "dau",
-  "hair back": "toc_sau",
-  "back hair": "toc_sau",
-  "hair front": "toc_truoc",
-  "front hair": "toc_truoc",
+  hair_back: "toc_sau",
+  back_hair: "toc_sau",
+  hair_front: "toc_truoc",
+  front_hair: "toc_truoc",
   hair: "toc_truoc",
   bangs: "toc_truoc",
-  tóc: "toc_truoc",
-  "tóc mái": "toc_truoc",
   face: "mat",
 };
 
-/**
- * Further names that users give to the parts of arms and legs, without left or right. An arm that is a single picture
- * counts as an upper arm (`tay_tren`).
- */
+/** Limb names without left or right, and the body part that each name means. */
 const LIMBS: Aliases = {
-  "upper arm": "tay_tren",
-  "arm upper": "tay_tren",
-  tay: "tay_tren",
-  "bắp tay": "tay_tren",
-  "cánh tay trên": "tay_tren",
-  "lower arm": "tay_duoi",
+  upper_arm: "tay_tren",
+  arm_upper: "tay_tren",
+  lower_arm: "tay_duoi",
   forearm: "tay_duoi",
-  "arm lower": "tay_duoi",
-  "cánh tay dưới": "tay_duoi",
+  arm_lower: "tay_duoi",
   hand: "ban_tay",
   thigh: "dui",
-  "upper leg": "dui",
-  "leg upper": "dui",
-  chân: "dui",
+  upper_leg: "dui",
+  leg_upper: "dui",
+  shin: "ong_chan",
+  lower_leg: "ong_chan",
+  calf: "ong_chan",
+  leg_lower: "ong_chan",
+  foot: "ban_chan",
+  shoe: "ban_chan",
+};
+
+/**
+ * Everyday Vietnamese names of body parts, those of limbs without left or right. Other words differ from them only in
+ * their accents: «giày» is a shoe, «giấy» is paper. So these names count only with their own accents or without any.
+ */
+const EVERYDAY: Aliases = {
+  "thân mình": "than",
+  tóc: "toc_truoc",
+  "tóc mái": "toc_truoc",
+  "bắp tay": "tay_tren",
+  "cánh tay trên": "tay_tren",
+  "cánh tay dưới": "tay_duoi",
   "chân trên": "dui",
   "bắp đùi": "dui",
-  shin: "ong_chan",
-  "lower leg": "ong_chan",
-  calf: "ong_chan",
-  "leg lower": "ong_chan",
   "cẳng chân": "ong_chan",
   "bắp chân": "ong_chan",
   "chân dưới": "ong_chan",
-  foot: "ban_chan",
-  shoe: "ban_chan",
   giày: "ban_chan",
   giầy: "ban_chan",
 };
@@ -80,57 +81,64 @@ function fold(name: string): string {
     .toLowerCase();
 }
 
-const folded = (names: Aliases): Aliases =>
-  Object.fromEntries(Object.entries(names).map(([name, part]) => [fold(name), part]));
-
-const WHOLE_NAMES = folded(WHOLE);
-
 /**
- * All names of the parts of arms and legs: those in `LIMBS`, and the Vietnamese names that this program displays. They
- * don't contain the side (left or right), so the displayed names of the left parts are enough.
+ * Converts the Vietnamese names of arms and legs that this program displays to its internal names. Both are written
+ * without the side (left or right), so the names of the left parts are enough.
  */
-const LIMB_NAMES: Aliases = {
-  ...folded(LIMBS),
-  ...Object.fromEntries(
-    vocabulary.PARTS.filter((part) => part.endsWith("_L")).map((part) => [
-      fold(vocabulary.LABEL[part]).replace(/_trai$/, ""),
-      part.slice(0, -2),
-    ]),
-  ),
-};
+const LABEL_NAMES: Aliases = Object.fromEntries(
+  vocabulary.PARTS.filter((part) => part.endsWith("_L")).map((part) => [
+    fold(vocabulary.LABEL[part]).replace(/_trai$/, ""),
+    part.slice(0, -2),
+  ]),
+);
+
+const EVERYDAY_NAMES: Aliases = Object.fromEntries(
+  Object.entries(EVERYDAY).map(([name, part]) => [fold(name), part]),
+);
 
 /** All words with Vietnamese accents that occur in the names of body parts. */
 const ACCENTED_WORDS = new Set(
-  [...Object.values(vocabulary.LABEL), ...Object.keys(WHOLE), ...Object.keys(LIMBS)].flatMap((name) =>
+  [...Object.values(vocabulary.LABEL), "trên dưới", ...Object.keys(EVERYDAY)].flatMap((name) =>
     name.toLowerCase().split(" "),
   ),
 );
 
-/** Returns the words of a layer name in lower case, without the names of groups. */
-export const wordsOf = (name: string): string[] =>
-  ownName(name)
-    .normalize("NFC")
-    .toLowerCase()
-    .split(/[\s\-._:]+/)
-    .filter(Boolean);
+type Accents = "right" | "none" | "wrong";
 
 /**
  * Tells how well the Vietnamese accents of a layer name fit a body part. «Mặt» is the face, «mat» has no accents and
  * may be the face, «Mắt» are the eyes.
  */
-export function accents(name: string): "right" | "none" | "wrong" {
-  const accented = wordsOf(name).filter((word) => word !== fold(word));
+function accents(name: string): Accents {
+  const words = ownName(name)
+    .normalize("NFC")
+    .toLowerCase()
+    .split(/[\s\-._:]+/);
+  const accented = words.filter((word) => word !== fold(word));
   if (!accented.length) return "none";
   return accented.every((word) => ACCENTED_WORDS.has(word)) ? "right" : "wrong";
 }
 
-function partOf(name: string): PartName | null {
+const EXACT_NAMES: Aliases = { ...WHOLE, ...LABEL_NAMES, ...LIMBS };
+
+function lookUpPart(name: string, names: Aliases): PartName | null {
   const text = fold(name);
-  const whole = standard(text) ?? standard(lookUp(WHOLE_NAMES, text) ?? "");
+  const whole = standard(text) ?? standard(lookUp(names, text) ?? "");
   if (whole) return whole;
   const [, head = "", side = ""] = SIDED.exec(text) ?? [];
   const limb = head.replace(/_+$/, "");
-  return standard(`${lookUp(LIMB_NAMES, limb) ?? limb}_${LEFT.includes(side) ? "L" : "R"}`);
+  return standard(`${lookUp(names, limb) ?? limb}_${LEFT.includes(side) ? "L" : "R"}`);
+}
+
+const everydayPartOf = (name: string): PartName | null =>
+  accents(name) === "wrong" ? null : lookUpPart(name, EVERYDAY_NAMES);
+
+const partOf = (name: string): PartName | null => lookUpPart(name, EXACT_NAMES) ?? everydayPartOf(name);
+
+/** Tells how well a layer name fits its body part: how its accents fit, or that it is only an everyday name. */
+export function fitOf(layerName: string): Accents | "everyday" {
+  const name = ownName(layerName);
+  return !lookUpPart(name, EXACT_NAMES) && everydayPartOf(name) ? "everyday" : accents(name);
 }
 
 /**

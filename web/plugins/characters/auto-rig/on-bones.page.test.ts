@@ -67,6 +67,16 @@ const CLOTHES: Place[] = [
   ["Bao tay trái", 1040, 665, 34, 34],
   ["Giày phải", 935, 930, 50, 20],
   ["Khăn quàng cổ", 960, 440, 90, 30],
+  ["Tóc", 960, 330, 110, 60],
+  ["Mũ đội đầu", 960, 300, 110, 40],
+];
+
+const DRESSED: Place[] = [
+  ["Đầu tóc", 1360, 370, 100, 120],
+  ["Áo", 1360, 530, 130, 180],
+  ["Quần", 1360, 650, 110, 60],
+  ["Chân trái mang giày", 1390, 780, 50, 220],
+  ["Chân phải mang giày", 1330, 780, 50, 220],
 ];
 
 const LAN = PARTS.map(([name, ...place]): Place => [`${name === "Thân" ? "Áo" : name} Lan`, ...place]);
@@ -328,6 +338,7 @@ describe("a skeleton to which a character is attached that moved without one unt
   test.each<[string, (parts: readonly Layer[]) => readonly Layer[], number]>([
     ["there is one that doesn't move yet", () => solids(PARTS), PARTS.length],
     ["there is one with a name, who is dressed", () => solids(LAN), LAN.length],
+    ["there is one that consists of a head and clothes", () => solids(DRESSED), DRESSED.length],
     ["there is another one like it", copyOf, 0],
   ])("leaves it if %s, unless a part of it is selected", (_, prepare, taken) => {
     const parts = walker();

@@ -6,7 +6,7 @@ import { turnsItself } from "../../../model/anim/driven";
 import type { CharRigApi, PartBox, PartName, PlannedPart, RigPlan } from "../auto-rig-api";
 import { type MeasuredLayer, measureLayer } from "./box";
 import { type Limb, limbOf } from "./limb";
-import { accents, naming, wordsOf } from "./names";
+import { fitOf, naming } from "./names";
 import { HEAD, nearestParentPart, TRUNK, vocabulary } from "./parts";
 import { wornOnParts } from "./worn";
 
@@ -58,29 +58,25 @@ type Sorted = Pick<RigPlan, "guides" | "dup" | "others"> & { found: Map<PartName
 
 /**
  * If several layers are named after the same body part, the one whose name has the right Vietnamese accents is used.
- * The next best is a name without accents, then one with wrong accents. Of equally good ones, the name with more words
- * is used, because it is more exact: «Tóc trước», not «Tóc».
+ * The next best is a name without accents, then one with wrong accents. An everyday name only fills a gap: «Tóc» is the
+ * front hair unless there is a layer «Tóc trước».
  */
-const ACCENTS_ORDER = ["right", "none", "wrong"];
+const FIT_ORDER = ["right", "none", "wrong", "everyday"];
 
 function sortByName(layers: readonly Layer[]): Sorted {
   const sorted: Sorted = { found: new Map(), guides: {}, dup: [], others: [] };
   const named = layers.map((layer) => ({
     layer,
-    spelled: accents(layer.name),
-    wordCount: wordsOf(layer.name).length,
+    fit: fitOf(layer.name),
     ...naming.parseName(layer.name),
   }));
-  named.sort(
-    (a, b) =>
-      ACCENTS_ORDER.indexOf(a.spelled) - ACCENTS_ORDER.indexOf(b.spelled) || b.wordCount - a.wordCount,
-  );
-  for (const { layer, spelled, part, guide } of named) {
+  named.sort((a, b) => FIT_ORDER.indexOf(a.fit) - FIT_ORDER.indexOf(b.fit));
+  for (const { layer, fit, part, guide } of named) {
     if (guide) {
       if (part) sorted.guides[part] = layer;
     } else if (!part) sorted.others.push(layer);
     else if (!sorted.found.has(part)) sorted.found.set(part, layer);
-    else if (spelled === "wrong") sorted.others.push(layer);
+    else if (fit === "wrong") sorted.others.push(layer);
     else sorted.dup.push(layer);
   }
   return sorted;

@@ -6,14 +6,11 @@ import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { attachedTo, skeletonsOf } from "../figure/active";
 import { isSkel } from "../figure/find";
-import { isWorn } from "./names";
+import { isHead } from "./names";
 
 const NO_NAMES =
   'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
 const MAX_SHOWN_LAYERS = 3;
-
-/** Layers count as a whole figure if they are pictures for at least this many bones. Clothes aren't counted. */
-const MIN_BONES_OF_FIGURE = 3;
 
 const namesIn = (layer: Layer): string[] => [layer, ...groupsOf(layer)].map(({ name }) => name);
 
@@ -23,14 +20,12 @@ const bonesIn = (names: readonly string[]): string[] =>
 const bonesNamedBy = (layer: Layer): string[] => bonesIn(namesIn(layer));
 
 /**
- * Whether the layers are a whole figure, not just clothes and single parts for another one. A shirt may be the only
- * picture of a figure's trunk.
+ * Whether the layers are a figure of their own, not just clothes or single parts for another one: clothes have no head.
+ * A shirt may be the only picture of a figure's trunk.
  */
-function isWholeFigure(layers: readonly Layer[]): boolean {
+function isFigure(layers: readonly Layer[]): boolean {
   const names = layers.flatMap(namesIn);
-  const bones = bonesIn(names);
-  const bodyBones = new Set(bonesIn(names.filter((name) => !isWorn(name))));
-  return bodyBones.size >= MIN_BONES_OF_FIGURE && (bones.includes("chest") || bones.includes("hips"));
+  return names.some(isHead) && bonesIn(names).some((bone) => bone === "chest" || bone === "hips");
 }
 
 /**
@@ -59,7 +54,7 @@ function riggedFiguresFor(skeleton: Layer): Layer[] {
     const movers = skeletonsOf(layer);
     return movers.length ? movers.includes(skeleton) : isFree(layer);
   };
-  if (isWholeFigure(others.filter(isCandidate))) return [];
+  if (isFigure(others.filter(isCandidate))) return [];
   const free = roots.filter(isFree);
   const figures = free.length ? free : roots;
   return figures.length > 1 ? [] : figures;

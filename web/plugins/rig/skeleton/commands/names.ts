@@ -52,15 +52,10 @@ const MISLEADING_NAMES = [
   "áo mưa",
 ];
 
-/**
- * Words in the names of layers that are drawn over the body of a figure. Many of them contain the name of a body part:
- * «bao tay» (glove) contains «tay» (arm).
- */
-const WORN: readonly Words[] = [
-  ["clothes", ["áo", "quần", "giày", "giầy", "shoe", "găng", "bao tay", "tất", "vớ", "khăn"]],
-  ["jewellery", ["vòng", "thắt lưng", "kính"]],
-  ["hair", ["tóc", "hair"]],
-];
+const HEAD_WORDS = ["đầu", "mặt", "head", "face"];
+
+/** Words for hair, clothes and what else is worn, as in «Mũ đội đầu» (hat for the head) or «Áo mặt trước» (shirt front). */
+const WORN_WORDS = ["tóc", "mũ", "nón", "khăn", "băng", "kính", "áo", "quần"];
 
 /** The bone for each standard name of a body part. The names of limbs are given without their side. */
 const BONE_BY_PART_NAME: Readonly<Record<string, string>> = {
@@ -107,7 +102,17 @@ function byStandard(name: string): string | null {
 /** Returns the name without those of the groups that contain the layer. */
 const ownName = (name: string): string => name.slice(name.lastIndexOf("/") + 1);
 
-export const isWorn = (name: string): boolean => findEntry(wordsOf(ownName(name)), WORN) !== undefined;
+/**
+ * Whether the name means a head, not just something on it. Vietnamese names begin with the thing itself: «Đầu đội mũ»
+ * is a head with a hat, «Mũ đội đầu» is a hat.
+ */
+export function isHead(name: string): boolean {
+  if (naming.nameToBone(name) !== "head") return false;
+  const words = wordsOf(ownName(name));
+  const isOneOf = (known: readonly string[]) => (word: string) => known.some((one) => matchesWord(word, one));
+  const start = words.findIndex(isOneOf(HEAD_WORDS));
+  return start >= 0 && !words.slice(0, start).some(isOneOf(WORN_WORDS));
+}
 
 export const naming = {
   nameToBone(name) {
