@@ -326,6 +326,18 @@ test("too few parts are no character, and a composition is not rigged unasked wi
   expect(Project.getCompData(compId)!.comp.rig!.skeleton).toBe("chibi");
 });
 
+test.each([
+  ["table", ["Mặt", "Thân", "Chân trái", "Chân phải", "Lọ hoa"]],
+  ["chair", ["Lưng", "Thân", "Tay trái", "Tay phải", "Chân trái", "Chân phải"]],
+  ["room", ["Than", "Hồng", "Giấy trái", "Giấy phải", "Chăn trái", "Chăn phải", "Cửa"]],
+])("a picture of a %s is no character", (_, names) => {
+  const compId = Project.createComp();
+  Project.withComp(compId, () => {
+    for (const name of names) part(name, [0, 0, 10, 10]);
+  });
+  expect(CharRig.autoRigComp(compId)).toBe(null);
+});
+
 test("another character's parts come at the right size, and what is kept stays on its joints", () => {
   const { hips, torso, head, arm, hand } = figure();
   const hat = part("Tóc trước", [500, 215, 80, 30]);

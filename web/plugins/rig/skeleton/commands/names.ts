@@ -54,7 +54,7 @@ const MISLEADING_NAMES = [
 
 const HEAD_WORDS = ["đầu", "mặt", "head", "face"];
 
-/** Words for hair, clothes and what else is worn, as in «Mũ đội đầu» (hat for the head) or «Áo mặt trước» (shirt front). */
+/** Words for hair, clothes and other things on a body. Their names may contain «đầu» (head), such as «Mũ đội đầu». */
 const WORN_WORDS = ["tóc", "mũ", "nón", "khăn", "băng", "kính", "áo", "quần"];
 
 /** The bone for each standard name of a body part. The names of limbs are given without their side. */
