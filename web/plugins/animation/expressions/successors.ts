@@ -32,31 +32,54 @@ export interface LostCall {
   follow(layer: Layer): void;
 }
 
+/** Returns the ids of the layers that move this one when it begins: its parent first, then what moves the parent. */
+const carriersIn = (home: CompData, layer: Layer): string[] =>
+  Renderer.within({ cur: home }, () => Renderer.carriersOf(layer, layer.start)).map(({ id }) => id);
+
+function carriersOf(layer: Layer): string[] {
+  const home = Project.getCompData(Project.compIdOf(layer.id));
+  return home ? carriersIn(home, layer) : [];
+}
+
 /**
- * The layers that were deleted since the project was opened, by their ids, in the order of their deletion. Those that
- * an undo has brought back stay in the list.
+ * Whether two layers with these carriers are beside each other in one figure: one of them hangs directly on a layer on
+ * which the other hangs too, at any height.
  */
-const deletedLayers = new Map<string, Pick<Layer, "name" | "pieceOf">>();
+function areBeside(some: readonly string[], others: readonly string[]): boolean {
+  const clipOf = (id: string | undefined) => App.findLayer(id ?? "")?.pieceOf ?? id;
+  const isAmong = (parent: string | undefined, carriers: readonly string[]) =>
+    parent !== undefined && carriers.some((carrier) => clipOf(carrier) === clipOf(parent));
+  return isAmong(some[0], others) || isAmong(others[0], some);
+}
+
+interface DeletedLayer {
+  name: string;
+  /** An id that all parts of a cut clip share. */
+  clip: string;
+  /** Ids of the layers that moved the deleted one. */
+  carriers: readonly string[];
+}
+
+/**
+ * The layers that were deleted since the project was opened although expressions name them, by their ids, in the order
+ * of their deletion. Those that an undo has brought back stay in the list.
+ */
+const deletedLayers = new Map<string, DeletedLayer>();
 let projectOfDeletedLayers: symbol | undefined;
 
-function noteDeletedLayers({ comps, names }: LayersBefore): void {
+function noteDeletedLayers(ids: ReadonlySet<string>, { comps, names }: LayersBefore): void {
   if (projectOfDeletedLayers !== App.project.mark) deletedLayers.clear();
   projectOfDeletedLayers = App.project.mark;
-  const present = new Set(
-    [...App.project.comps.values()].flatMap(({ layers }) => layers.map(({ id }) => id)),
-  );
-  for (const { id, pieceOf } of comps.flatMap(({ layers }) => layers)) {
-    if (present.has(id)) continue;
-    deletedLayers.delete(id);
-    deletedLayers.set(id, { name: names.get(id)!, pieceOf });
+  for (const home of ids.size ? comps : []) {
+    for (const layer of home.layers.filter(({ id }) => ids.has(id))) {
+      const { id, pieceOf: clip = id } = layer;
+      deletedLayers.delete(id);
+      deletedLayers.set(id, { name: names.get(id)!, clip, carriers: carriersIn(home, layer) });
+    }
   }
 }
 
-/** Returns when the layer was deleted, compared with others. Layers deleted before the project was opened come first. */
-const deletionOrder = (id: string): number => [...deletedLayers.keys()].indexOf(id);
-
-/** Returns an id that all parts of a deleted clip share. */
-const deletedClip = (id: string): string => deletedLayers.get(id)?.pieceOf ?? id;
+const clipOfDeleted = (id: string): string => deletedLayers.get(id)?.clip ?? id;
 
 /** Whether the call could name the layer. */
 function fits(layer: Layer, { call: { kind, nameOrNumber }, id, searchedLayers }: LostCall): boolean {
@@ -69,31 +92,13 @@ function fits(layer: Layer, { call: { kind, nameOrNumber }, id, searchedLayers }
   return isSameName(layer.name, name) && (kind === "amplitude" || searchedLayers.includes(layer));
 }
 
-/** Returns the layers that move this one when it begins: its parent first, then the layers that move the parent. */
-const carriersOf = (layer: Layer, home: CompData | null): Layer[] =>
-  home ? Renderer.within({ cur: home }, () => Renderer.carriersOf(layer, layer.start)) : [];
-
-const presentCarriersOf = (layer: Layer): Layer[] =>
-  carriersOf(layer, Project.getCompData(Project.compIdOf(layer.id)));
-
-/**
- * Whether two layers with these carriers are beside each other in one figure: one of them hangs directly on a layer on
- * which the other hangs too, at any height.
- */
-function areBeside(some: readonly Layer[], others: readonly Layer[]): boolean {
-  const isAmong = (parent: Layer | undefined, carriers: readonly Layer[]) =>
-    parent !== undefined && carriers.some((carrier) => isPiece(carrier, parent));
-  return isAmong(some[0], others) || isAmong(others[0], some);
-}
-
 /**
  * Users replace layers: they draw a better head, or record a voice again, and delete the old layer before or
  * afterwards. Finds the new layers at the end of an edit, so that expressions that used the old layers use the new ones.
  */
 class Successors {
-  readonly #leaders = new Map(Project.allLayers().map((layer) => [layer.id, leadersOf(layer)]));
-
-  constructor(private readonly before: LayersBefore) {}
+  readonly #layers = Project.allLayers();
+  readonly #leaders = new Map(this.#layers.map((layer) => [layer.id, leadersOf(layer)]));
 
   /** Whether the layer follows the other one, directly or over further layers. */
   #isFollowing(id: string, leader: string, seen = new Set<string>()): boolean {
@@ -103,18 +108,22 @@ class Successors {
     return leaders.includes(leader) || leaders.some((one) => this.#isFollowing(one, leader, seen));
   }
 
-  /** Whether all layers that follow this one already belong to the same figure as `follower`. */
-  #isFreeFor(follower: Layer, layer: Layer): boolean {
-    const others = Project.allLayers().filter((one) => this.#leaders.get(one.id)?.has(layer.id));
-    const carriers = presentCarriersOf(follower);
-    return others.every((one) => isPiece(one, follower) || areBeside(presentCarriersOf(one), carriers));
-  }
-
-  #canReplace(layer: Layer, lost: LostCall): boolean {
+  /**
+   * Whether the layer doesn't belong to another figure: it hangs on nothing, or is beside the deleted layer or its
+   * follower, and whatever follows it already is beside the follower.
+   */
+  #isInFigure(layer: Layer, { id, follower }: LostCall): boolean {
+    const [carriers, ofFollower] = [carriersOf(layer), carriersOf(follower)];
+    const ofDeleted = deletedLayers.get(id)?.carriers ?? [];
+    const isAtPlace = !carriers.length || areBeside(carriers, ofDeleted) || areBeside(carriers, ofFollower);
+    const others = this.#layers.filter((one) => this.#leaders.get(one.id)!.has(layer.id));
     return (
-      fits(layer, lost) && !this.#isFollowing(layer.id, lost.id) && this.#isFreeFor(lost.follower, layer)
+      isAtPlace && others.every((one) => isPiece(one, follower) || areBeside(carriersOf(one), ofFollower))
     );
   }
+
+  #canReplace = (layer: Layer, lost: LostCall): boolean =>
+    fits(layer, lost) && !this.#isFollowing(layer.id, lost.id) && this.#isInFigure(layer, lost);
 
   /**
    * Returns the calls that refer to the layer from now on, because the user has added it or given it its name. They all
@@ -125,29 +134,19 @@ class Successors {
     // then be meant for another figure, unless no other layer has this name.
     const isWaiting = (lost: LostCall) =>
       deletedLayers.has(lost.id) ||
-      !Project.allLayers().some((other) => !isPiece(other, layer) && fits(other, lost));
+      !this.#layers.some((other) => !isPiece(other, layer) && fits(other, lost));
     const calls = all.filter((lost) => this.#canReplace(layer, lost) && isWaiting(lost));
-    const [last] = calls.toSorted((a, b) => deletionOrder(b.id) - deletionOrder(a.id));
-    return calls.filter(({ id }) => deletedClip(id) === deletedClip(last!.id));
+    const ids = calls.map(({ id }) => id);
+    const last = [...deletedLayers.keys()].findLast((id) => ids.includes(id)) ?? ids[0];
+    return calls.filter(({ id }) => clipOfDeleted(id) === clipOfDeleted(last!));
   }
 
-  /**
-   * Returns the layer that replaces a layer that was just deleted: the newest suitable one that the user has added after
-   * it. It mustn't hang on another figure.
-   */
+  /** Returns the newest layer that was there when the older layer named by the call was deleted, and can replace it. */
   existing(lost: LostCall): Layer | undefined {
-    const home = this.before.comps.find(({ layers }) => layers.some(({ id }) => id === lost.id));
-    const deleted = home?.layers.find(({ id }) => id === lost.id);
-    if (!home || !deleted) return undefined;
-    const deletedCarriers = carriersOf(deleted, home);
-    const isInPlace = (layer: Layer) => {
-      const carriers = presentCarriersOf(layer);
-      return !carriers.length || areBeside(carriers, deletedCarriers);
-    };
-    return Project.allLayers()
+    return this.#layers
       .filter(({ id }) => Project.idNum(id) > Project.idNum(lost.id))
       .sort((a, b) => Project.idNum(b.id) - Project.idNum(a.id))
-      .find((layer) => this.#canReplace(layer, lost) && isInPlace(layer));
+      .find((layer) => this.#canReplace(layer, lost));
   }
 }
 
@@ -162,11 +161,11 @@ function newlyNamed({ comps, names }: LayersBefore): Layer[] {
 
 /** Lets calls that name deleted layers refer to the layers that replace these since the last edit. */
 export function replaceDeletedLayers(calls: readonly LostCall[], before: LayersBefore): void {
-  noteDeletedLayers(before);
-  const added = calls.length ? newlyNamed(before) : [];
   const justDeleted = calls.filter(({ id }) => before.names.has(id));
+  noteDeletedLayers(new Set(justDeleted.map(({ id }) => id)), before);
+  const added = calls.length ? newlyNamed(before) : [];
   if (!added.length && !justDeleted.length) return;
-  const successors = new Successors(before);
+  const successors = new Successors();
   const waiting = new Set(calls);
   const follow = (lost: LostCall, layer: Layer) => {
     lost.follow(layer);
