@@ -31,7 +31,9 @@ class PictureComparison {
     private readonly before: Pictures,
     private readonly now: Pictures,
   ) {
-    this.#known = known.map((one) => ({ ...one, ...before.find(({ id }) => id === one.id) }));
+    const isFirst = ({ id }: Picture, i: number) => indexIn(known, id) === i;
+    const nameOf = (one: Picture) => before.find(({ id }) => id === one.id)?.name ?? one.name;
+    this.#known = known.filter(isFirst).map((one) => ({ ...one, name: nameOf(one) }));
   }
 
   #isThere = ({ id }: Picture): boolean => has(this.now, id);
@@ -76,8 +78,10 @@ class PictureComparison {
    * position.
    */
   #reorder(): void {
-    const places = this.#known.filter((one) => this.#isThere(one) && has(this.before, one.id));
-    const pictures = this.now.filter(({ id }) => has(places, id));
+    // A picture that is listed several times has replaced several others, so it has no old position.
+    const isListedOnce = ({ id }: Picture) => this.before.filter((one) => one.id === id).length === 1;
+    const places = this.#known.filter((one) => this.#isThere(one) && isListedOnce(one));
+    const pictures = this.now.filter(({ id }) => has(places, id)).map(({ id, name }) => ({ id, name }));
     const pictureAtPlace = new Map(places.map(({ id }, i) => [id, pictures[i]!]));
     for (const one of this.#known) {
       Object.assign(one, pictureAtPlace.get(one.id));
