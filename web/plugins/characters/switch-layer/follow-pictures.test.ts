@@ -78,6 +78,13 @@ test.each([
     "raOe",
   ],
   ["the original again if it is pasted", "raAoe rAoe rAoea", "raoe"],
+  ["the original again if it is pasted after its replacement was deleted", "roe rBoe roe roea", "raoe"],
+  ["a new one with the name of the replacement that was deleted", "roe rBoe roe roeb", "rboe"],
+  [
+    "the new one with its name although it is moved to the place of another deleted one",
+    "ro roE rEo",
+    "rroE",
+  ],
 ])("keyframes select %s", (_, steps, selected) => {
   expect(selectedAfter(steps, (id) => id.toLowerCase())).toBe(selected);
 });

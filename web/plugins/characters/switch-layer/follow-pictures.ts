@@ -30,12 +30,14 @@ class PictureComparison {
     private readonly before: Pictures,
     private readonly now: Pictures,
   ) {
+    const nameOf = ({ id, name, replacedBy }: KnownPicture) => {
+      // If the replacement of a deleted picture is deleted too, users draw it again under the name of the replacement.
+      const deletedLast = has(now, replacedBy) ? id : (replacedBy ?? id);
+      return before.find((one) => one.id === deletedLast)?.name ?? name;
+    };
     // If one layer has replaced several pictures, they all have its id.
     const different = known.filter(({ id }, i) => indexIn(known, id) === i);
-    this.#known = different.map((one) => ({
-      ...one,
-      name: before.find(({ id }) => id === one.id)?.name ?? one.name,
-    }));
+    this.#known = different.map((one) => ({ ...one, name: nameOf(one) }));
   }
 
   #isThere = ({ id }: Picture): boolean => has(this.now, id);
