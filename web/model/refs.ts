@@ -283,6 +283,20 @@ export function neededBy(layer: Layer): Set<string> {
   return ids;
 }
 
+/**
+ * Returns the ids of the layers that this one follows without hanging on them: those that its expressions name, and the
+ * sounds that drive it.
+ */
+export function leadersOf(layer: Layer): Set<string> {
+  const ids = new Set<string>();
+  const collect: RefVisitor = (_, id, ifUncopied) => {
+    if (ifUncopied === "namesake") ids.add(id);
+    return id;
+  };
+  refs.each((def) => def.visit(layer, collect));
+  return ids;
+}
+
 refs.add({
   id: "keys",
   visit() {},

@@ -25,6 +25,7 @@ export interface SwitchCompatItem extends SwitchItem {
 /** A picture that keyframes may select, even if it was deleted. */
 export interface KnownPicture {
   id: string;
+  /** Its name. If a new picture had replaced it and was deleted too: the name of that one. */
   name: string;
   /** If the picture was deleted: id of the new one that is shown instead. */
   replacedBy?: string;

@@ -11,7 +11,7 @@ import type { LayerExpression } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { amplitudeByNameOrNumber, compByName, layerByNameOrNumber } from "./environment/names";
 import { callText, type NameOrNumber, type NamingCall, namingCalls } from "./naming-calls";
-import { type LayersBefore, Successors } from "./successors";
+import { type LayersBefore, type LostCall, replaceDeletedLayers } from "./successors";
 
 /** Returns the composition that contains the layer. `likely` is searched first. */
 function homeOfLayer(id: string, likely: CompData | undefined): CompData | null {
@@ -50,22 +50,15 @@ interface Reference {
   deleted?: string;
 }
 
-/**
- * Returns the layer that replaces the deleted layer `id`, to which `call` refers. `searchedLayers`: the layers among
- * which the call looks for its layer.
- */
-type SuccessorOf = (id: string, call: NamingCall, searchedLayers: readonly Layer[]) => Layer | undefined;
-
 /** Finds the layers and compositions to which the names and numbers in one expression refer. */
 class Meaning {
   readonly #calls: readonly NamingCall[];
-  readonly #references: readonly Reference[];
+  readonly #references: Reference[];
 
   constructor(
     private readonly expression: LayerExpression,
     /** The composition that contains the layer with the expression. */
     private readonly ownComp: CompData,
-    private readonly successorOf?: SuccessorOf,
   ) {
     this.#calls = namingCalls(expression.text ?? "");
     this.#references = this.#calls.map((call) =>
@@ -86,8 +79,8 @@ class Meaning {
   }
 
   /**
-   * Finds the layer to which the call refers. This is the layer whose id was stored, or if this layer was deleted, the
-   * one that has replaced it.
+   * Finds the layer to which the call refers. This is the layer whose id was stored, unless this one has replaced a
+   * deleted layer that exists again.
    */
   #referenceOf(call: NamingCall): Reference {
     const text = callText(call.kind, call.nameOrNumber, call.inComp);
@@ -95,9 +88,18 @@ class Meaning {
     const deleted = this.expression.deleted?.[text];
     const home = this.#searchedComp(call);
     if (deleted && homeOfLayer(deleted, home)) return { id: deleted };
-    if (id === undefined) return { id: layerInCall(call, home?.layers ?? [])?.id };
-    const next = homeOfLayer(id, home) ? undefined : this.successorOf?.(id, call, home?.layers ?? []);
-    return next ? { id: next.id, deleted: id } : { id, deleted };
+    return id === undefined ? { id: layerInCall(call, home?.layers ?? [])?.id } : { id, deleted };
+  }
+
+  /** Returns the calls whose layers were deleted. `follower` is the layer with the expression. */
+  lostCalls(follower: Layer): LostCall[] {
+    return this.#calls.flatMap((call, i) => {
+      const { id } = this.#references[i]!;
+      const home = this.#searchedComp(call);
+      if (call.kind === "comp" || id === undefined || homeOfLayer(id, home)) return [];
+      const follow = (layer: Layer) => void (this.#references[i] = { id: layer.id, deleted: id });
+      return [{ call, id, follower, searchedLayers: home?.layers ?? [], follow }];
+    });
   }
 
   /** Returns the present name or number of the layer or composition to which the call refers. */
@@ -184,17 +186,18 @@ const namesSomething = ({ text, layers, comps }: LayerExpression): boolean =>
  * names and numbers. `before` contains the layers before the edit. Without it, nothing replaces deleted layers.
  */
 export function storeMeanings(before?: LayersBefore): void {
-  const successors = before && new Successors(before);
   const meanings: Meaning[] = [];
+  const lostCalls: LostCall[] = [];
   for (const home of Project.allComps()) {
     for (const layer of home.layers) {
-      const successorOf: SuccessorOf = (...deleted) => successors?.find(layer, ...deleted);
-      for (const expression of Object.values(layer.expr ?? {}))
-        if (namesSomething(expression)) meanings.push(new Meaning(expression, home, successorOf));
+      for (const expression of Object.values(layer.expr ?? {}).filter(namesSomething)) {
+        const meaning = new Meaning(expression, home);
+        meanings.push(meaning);
+        if (before) lostCalls.push(...meaning.lostCalls(layer));
+      }
     }
   }
-  // A layer to which an expression already refers can't replace a deleted one. So all replacements are found, by the
-  // constructor of `Meaning`, before the first one is stored.
+  if (before) replaceDeletedLayers(lostCalls, before);
   for (const meaning of meanings) meaning.store();
 }
 

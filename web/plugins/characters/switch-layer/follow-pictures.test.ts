@@ -46,6 +46,12 @@ test.each([
     "raoeNM +M raoNM",
     "raooM",
   ],
+  [
+    "the one before a deleted one although an unused one lies below another that is selected later",
+    "raoeM raoeNM raoNM +M raoNMX",
+    "raooM",
+  ],
+  ["the one before a deleted one also when that is deleted and replaced", "raoeNM rNMaoe rNMae rNMe", "rNNe"],
   ["the next one if the first was deleted", "aoe", "aaoe"],
   ["the old one again, wherever it is pasted", "roe roea", "raoe"],
   ["the old one again, also after further changes", "roe roea roeaN roeaNM", "raoe"],
@@ -72,6 +78,27 @@ test.each([
     "raOe",
   ],
   ["the original again if it is pasted", "raAoe rAoe rAoea", "raoe"],
+  ["the original again if it is pasted after its replacement was deleted", "roe rBoe roe roea", "raoe"],
+  ["a new one with the name of the replacement that was deleted", "roe rBoe roe roeb", "rboe"],
+  [
+    "the new one with its name although it is moved to the place of another deleted one",
+    "ro roE rEo",
+    "rroE",
+  ],
 ])("keyframes select %s", (_, steps, selected) => {
   expect(selectedAfter(steps, (id) => id.toLowerCase())).toBe(selected);
+});
+
+test.each([
+  ["neighbours", "rMMoe", "rMoe", "rMMoe"],
+  ["one that was never selected", "raMMe", "raMe", "raMMe"],
+  ["distant pictures, of which the upper one stays", "rMoM", "roM", "rMoM"],
+  ["distant pictures, of which the lower one stays", "rMoM", "rMo", "rMoM"],
+])("keyframes select the picture into which others were merged: %s", (_, before, now, selected) => {
+  const picturesIn = (letters: string) => [...letters].map((letter) => ({ id: letter, name: letter }));
+  const layersIn = (letters: string) => picturesIn(letters).map((one) => ({ ...one, strokes: [1, 2, 3] }));
+  const choices: Choice[] = [...before].map((_letter, v) => ({ v }));
+  const known = followPictures(choices, picturesIn(before), layersIn(now), picturesIn(before));
+  expect(choices.map(({ v }) => now[Number(v)]).join("")).toBe(selected);
+  expect(known).toEqual(picturesIn(now));
 });

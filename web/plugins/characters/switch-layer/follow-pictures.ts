@@ -13,7 +13,6 @@ type Pictures = readonly Picture[];
 const indexIn = (pictures: Pictures, id: string | undefined): number =>
   pictures.findIndex((one) => one.id === id);
 const has = (pictures: Pictures, id: string | undefined): boolean => indexIn(pictures, id) >= 0;
-const byAge = (one: Picture, other: Picture): number => Project.idNum(one.id) - Project.idNum(other.id);
 
 /**
  * Compares the pictures of a switch layer before and after an edit, and finds out which picture each keyframe must
@@ -31,7 +30,14 @@ class PictureComparison {
     private readonly before: Pictures,
     private readonly now: Pictures,
   ) {
-    this.#known = known.map((one) => ({ ...one, ...before.find(({ id }) => id === one.id) }));
+    const nameOf = ({ id, name, replacedBy }: KnownPicture) => {
+      // If the replacement of a deleted picture is deleted too, users draw it again under the name of the replacement.
+      const deletedLast = has(now, replacedBy) ? id : (replacedBy ?? id);
+      return before.find((one) => one.id === deletedLast)?.name ?? name;
+    };
+    // If one layer has replaced several pictures, they all have its id.
+    const different = known.filter(({ id }, i) => indexIn(known, id) === i);
+    this.#known = different.map((one) => ({ ...one, name: nameOf(one) }));
   }
 
   #isThere = ({ id }: Picture): boolean => has(this.now, id);
@@ -49,9 +55,9 @@ class PictureComparison {
   }
 
   /** Adds a picture to `#known`, right below the known picture that lies above it. */
-  #addToKnown(picture: Picture): KnownPicture {
-    const above = this.before.slice(indexIn(this.before, picture.id)).find(this.#isKnown);
-    const known = { ...picture };
+  #addToKnown({ id, name }: Picture): KnownPicture {
+    const above = this.before.slice(indexIn(this.before, id)).find(this.#isKnown);
+    const known = { id, name };
     this.#known.splice(above ? indexIn(this.#known, above.id) : this.#known.length, 0, known);
     return known;
   }
@@ -60,14 +66,11 @@ class PictureComparison {
    * Returns the picture that a keyframe selects. It may be a deleted picture, in place of which another one is shown.
    */
   selectedBy({ v, deletedPicture }: Choice): KnownPicture | undefined {
-    const last = Math.max(0, this.before.length - 1);
-    const picture = this.before[util.clamp(Math.round(Number(v) || 0), 0, last)];
     const deleted = this.#known.find(({ id }) => id === deletedPicture);
     // If the index has changed, the user has selected another picture since.
-    const isSame = deleted && this.#indexShownFor(deleted, this.before) === v;
-    // If the replacement of a deleted picture is deleted too, the keyframe refers to the replacement from now on.
-    const isReplacementLost = picture && picture.id === deleted?.replacedBy && !this.#isThere(picture);
-    if (isSame && !isReplacementLost) return deleted;
+    if (deleted && this.#indexShownFor(deleted, this.before) === v) return deleted;
+    const last = Math.max(0, this.before.length - 1);
+    const picture = this.before[util.clamp(Math.round(Number(v) || 0), 0, last)];
     return picture && (this.#known.find(({ id }) => id === picture.id) ?? this.#addToKnown(picture));
   }
 
@@ -76,15 +79,11 @@ class PictureComparison {
    * position.
    */
   #reorder(): void {
-    const places = this.#known.filter((one) => this.#isThere(one) && has(this.before, one.id));
-    const pictures = this.now.filter(({ id }) => has(places, id));
-    const pictureAtPlace = new Map(places.map(({ id }, i) => [id, pictures[i]!]));
-    for (const one of this.#known) {
-      Object.assign(one, pictureAtPlace.get(one.id));
-      const replacement = pictureAtPlace.get(one.replacedBy ?? "");
-      if (replacement) one.replacedBy = replacement.id;
-      if (this.#isThere(one)) delete one.replacedBy;
-    }
+    // A layer that has replaced several pictures is listed several times, so it has no old position.
+    const isListedOnce = ({ id }: Picture) => this.before.filter((one) => one.id === id).length === 1;
+    const places = this.#known.filter((one) => this.#isThere(one) && isListedOnce(one));
+    const pictures = this.now.filter(({ id }) => has(places, id)).map(({ id, name }) => ({ id, name }));
+    for (const [i, place] of places.entries()) Object.assign(place, pictures[i]);
   }
 
   /** Sorts `#known` like the present pictures, because a deleted picture may have returned at another position. */
@@ -95,72 +94,53 @@ class PictureComparison {
       if (!this.#isThere(one)) this.#known.splice(this.#known.indexOf(old[i - 1]!) + 1, 0, one);
   }
 
-  /** Returns the id of the nearest known picture above the given one that still exists. */
-  #above(id: string, pictures: Pictures): string | undefined {
-    const above = pictures.slice(indexIn(pictures, id) + 1);
-    return above.find((one) => this.#isKnown(one) && this.#isThere(one))?.id;
-  }
+  /** Returns those of the `pictures` above the given one that keyframes may select and that still exist. */
+  #knownAbove = (pictures: Pictures, { id }: Picture): Picture[] =>
+    pictures.slice(indexIn(pictures, id) + 1).filter((one) => this.#isKnown(one) && this.#isThere(one));
 
   /** Whether the edit has added the picture, or moved it past a known one. */
-  #isAddedOrMoved({ id }: Picture): boolean {
-    const others = this.now.filter((one) => has(this.before, one.id));
-    return !has(this.before, id) || this.#above(id, this.before) !== this.#above(id, others);
+  #isAddedOrMoved(picture: Picture): boolean {
+    const [before, now] = [this.before, this.now].map((pictures) => this.#knownAbove(pictures, picture));
+    return !has(this.before, picture.id) || before!.length !== now!.length;
   }
 
   /** Returns the deleted picture that the new one replaces. */
-  #pictureReplacedBy = (picture: Picture) => this.#known.find(({ replacedBy }) => replacedBy === picture.id);
-
-  /** Returns the deleted pictures that nothing replaces. */
-  #missing = (): KnownPicture[] =>
-    this.#known.filter((one) => !this.#isThere(one) && !has(this.now, one.replacedBy));
-
-  /** Lets new pictures replace deleted ones with the same name. */
-  #replaceByName(): void {
-    for (const missing of this.#missing()) {
-      const added = this.now.filter((one) => !this.#isKnown(one) && !this.#pictureReplacedBy(one));
-      const namesake = added.sort(byAge).find(({ name }) => name && name === missing.name);
-      if (namesake) missing.replacedBy = namesake.id;
-    }
-  }
+  #pictureReplacedBy = ({ id }: Picture) => this.#known.find(({ replacedBy }) => replacedBy === id);
 
   /**
-   * Whether the new picture `picture` replaces the deleted picture `missing`. It does so if it lies where the deleted
-   * picture was, and if the last edit has added or moved the new picture or deleted the old one.
-   *
-   * A new picture above all older ones replaces nothing, because the user may only have added one more picture. If no
-   * older picture is left, it replaces the deleted one.
+   * Whether the new picture lies where the deleted one was, below an older picture. A new picture above all older ones
+   * may just be one more, unless no older picture is left.
    */
-  #isInPlaceOf(missing: Picture, picture: Picture): boolean {
-    const isBeside = this.#above(picture.id, this.now) === this.#above(missing.id, this.#known);
-    if (this.#isKnown(picture) || !isBeside) return false;
-    const isAddedOrMoved = this.#isAddedOrMoved(picture);
-    // A picture that already replaces another deleted picture can replace this one only if the user has moved it, and
-    // only if it doesn't have the other picture's name.
-    const replaced = this.#pictureReplacedBy(picture);
-    if (replaced && (!isAddedOrMoved || replaced.name === picture.name)) return false;
-    if (!this.now.some(this.#isKnown)) return true;
-    const above = this.now.slice(indexIn(this.now, picture.id)).filter(this.#isKnown);
-    const isBelowOlder = above.some((one) => byAge(one, picture) < 0);
-    return isBelowOlder && (isAddedOrMoved || has(this.before, missing.id));
+  #isInPlaceOf(deleted: Picture, picture: Picture): boolean {
+    const above = this.#knownAbove(this.now, picture);
+    const isOlder = ({ id }: Picture) => Project.idNum(id) < Project.idNum(picture.id);
+    const isBelowOlder = above.some(isOlder) || !this.now.some(this.#isKnown);
+    return isBelowOlder && above[0]?.id === this.#knownAbove(this.#known, deleted)[0]?.id;
   }
 
-  /** Lets new pictures replace deleted ones at the same position. */
-  #replaceByPosition(): void {
-    const taken = new Set<Picture>();
-    const isAnyLeft = this.now.some(this.#isKnown);
-    for (const missing of this.#missing()) {
-      const candidates = this.now.filter((one) => !taken.has(one) && this.#isInPlaceOf(missing, one));
-      const wasAt = indexIn(this.before, missing.id);
-      // If several pictures fit, the one above the deleted picture replaces it, because new layers are added above the
-      // selected layer.
-      const above = candidates.find(({ id }) => isAnyLeft && indexIn(this.before, id) > wasAt);
-      const picture = above ?? candidates[0];
-      if (!picture) continue;
-      delete this.#pictureReplacedBy(picture)?.replacedBy;
-      missing.replacedBy = picture.id;
-      taken.add(picture);
-    }
-  }
+  #newNamesakeOf = (deleted: Picture): Picture | undefined =>
+    this.now.find(
+      (one) => one.name && one.name === deleted.name && !this.#isKnown(one) && !this.#pictureReplacedBy(one),
+    );
+
+  #newPictureInPlaceOf = (deleted: Picture): Picture | undefined => {
+    // The user may move a new picture on from the place of one deleted picture to that of another.
+    const isFree = (picture: Picture) => {
+      const replaced = this.#pictureReplacedBy(picture);
+      return !replaced || (replaced.name !== picture.name && !this.#isInPlaceOf(replaced, picture));
+    };
+    const isDeletedNow = has(this.before, deleted.id) || !this.now.some(this.#isKnown);
+    const fitting = this.now.filter(
+      (one) =>
+        !this.#isKnown(one) &&
+        (isDeletedNow || this.#isAddedOrMoved(one)) &&
+        isFree(one) &&
+        this.#isInPlaceOf(deleted, one),
+    );
+    // New layers are added above the selected one. So the picture above the deleted one is meant, if there are several.
+    const wasAt = indexIn(this.before, deleted.id);
+    return fitting.find(({ id }) => indexIn(this.before, id) > wasAt) ?? fitting[0];
+  };
 
   /**
    * Returns the new list of known pictures. Deleted pictures stay in the list only if a keyframe selects them
@@ -170,8 +150,16 @@ class PictureComparison {
     this.#known = this.#known.filter((one) => this.#isThere(one) || selected.includes(one));
     this.#reorder();
     this.#sort();
-    this.#replaceByName();
-    this.#replaceByPosition();
+    for (const one of this.#known) if (this.#isThere(one)) delete one.replacedBy;
+    for (const findReplacement of [this.#newNamesakeOf, this.#newPictureInPlaceOf]) {
+      for (const deleted of this.#known) {
+        if (this.#isThere(deleted) || has(this.now, deleted.replacedBy)) continue;
+        const picture = findReplacement(deleted);
+        if (!picture) continue;
+        delete this.#pictureReplacedBy(picture)?.replacedBy;
+        deleted.replacedBy = picture.id;
+      }
+    }
     return this.#known;
   }
 

@@ -1,0 +1,205 @@
+import { beforeEach, expect, test } from "vitest";
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import "../../../model/test-kit";
+import "../../../model/project/test-kit";
+import "../../../engine/renderer";
+import { Renderer } from "../../../engine/renderer/api";
+import { Anim } from "../../../model/anim/api";
+import { History } from "../../../model/history/api";
+import { Project } from "../../../model/project/api";
+import "../../sound/amplitude";
+import { errorOf } from "./errors";
+import { finalValue } from "./evaluate";
+import "./refs";
+
+App.Renderer = Renderer;
+Anim.exprEval = finalValue;
+
+beforeEach(() => Project.newProject());
+
+const edit = <T>(work: () => T): T => App.edit("Sửa", work);
+const add = (name: string, fields: Partial<Layer> = {}) =>
+  edit(() => Object.assign(Project.addLayer("text", { index: 0, select: false }), { name, ...fields }));
+const change = ({ id }: Layer, fields: Partial<Layer>) =>
+  edit(() => Object.assign(App.getLayer(id)!, fields));
+const remove = (...layers: Layer[]) => edit(() => Project.removeLayers(layers.map(({ id }) => id)));
+const reopen = () => Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
+
+const following = (text: string) => ({ expr: { rotation: { on: true, text } } });
+const HEAD = "thisComp.layer('Đầu').rotation";
+
+/** A trunk with a head, and an eye that turns like the head. */
+function figure(rotation: number) {
+  const trunk = add("Thân");
+  const head = add("Đầu", { parent: trunk.id, rotation });
+  return { trunk, head, eye: add("Mắt", { parent: trunk.id, ...following(HEAD) }) };
+}
+
+const voice = (level: number) =>
+  add("Giọng", {
+    type: "amplitude",
+    data: { fps: 1, values: btoa(String.fromCharCode(level)) } as unknown as Layer["data"],
+  });
+
+/** The rotations of the layers. "-" stands for one that follows a missing layer. */
+const rotations = (...layers: Layer[]) =>
+  layers
+    .map(({ id }) => {
+      const value = Anim.value(App.getLayer(id)!, "rotation", 0);
+      return errorOf(id, "rotation") ? "-" : Math.round(Number(value));
+    })
+    .join(" ");
+
+test.each<[string, () => Layer[], string]>([
+  [
+    "with hair on it",
+    () => {
+      const { head, eye } = figure(1);
+      add("Tóc", { parent: add("Đầu", { rotation: 7 }).id });
+      remove(head);
+      return [eye];
+    },
+    "7",
+  ],
+  [
+    "with a matte",
+    () => {
+      const { head, eye } = figure(1);
+      add("Mặt nạ", { matte: { src: add("Đầu", { rotation: 7 }).id, mode: "alpha" } });
+      remove(head);
+      return [eye];
+    },
+    "7",
+  ],
+  [
+    "on the trunk, instead of one on the neck",
+    () => {
+      const { trunk, head, eye } = figure(1);
+      change(head, { parent: add("Cổ", { parent: trunk.id }).id });
+      add("Đầu", { rotation: 7, parent: trunk.id });
+      remove(head);
+      return [eye];
+    },
+    "7",
+  ],
+  [
+    "that another part of the figure follows already",
+    () => {
+      const [{ trunk, head }, old] = [figure(1), voice(255)];
+      const jaw = add("Hàm", { parent: head.id, ...following("amplitude('Giọng') * 100") });
+      voice(51);
+      const belly = add("Bụng", { parent: trunk.id, ...following("amplitude('Giọng') * 10") });
+      remove(old);
+      return [jaw, belly];
+    },
+    "20 2",
+  ],
+  [
+    "for each of two figures",
+    () => {
+      const [one, other] = [figure(1), figure(2)];
+      remove(one.head);
+      remove(other.head);
+      change(add("Đầu", { rotation: 12 }), { parent: other.trunk.id });
+      change(add("Đầu", { rotation: 11 }), { parent: one.trunk.id });
+      return [one.eye, other.eye];
+    },
+    "11 12",
+  ],
+  [
+    "that was tied to the figure before it got its name",
+    () => {
+      const [one, other] = [figure(1), figure(2)];
+      remove(one.head);
+      remove(other.head);
+      change(add("Vẽ", { rotation: 11, parent: one.trunk.id }), { name: "Đầu" });
+      return [one.eye, other.eye];
+    },
+    "11 -",
+  ],
+  [
+    "but not the one of another figure, which was finished without a head long ago",
+    () => {
+      const [one, other] = [figure(1), figure(2)];
+      remove(one.head);
+      reopen();
+      const better = add("Đầu", { rotation: 7 });
+      change(better, { parent: other.trunk.id });
+      remove(other.head);
+      return [one.eye, other.eye];
+    },
+    "- 7",
+  ],
+  [
+    "also if the old one was deleted long ago, and no other figure has one",
+    () => {
+      const { head, eye } = figure(1);
+      remove(head);
+      reopen();
+      add("Đầu", { rotation: 7 });
+      return [eye];
+    },
+    "7",
+  ],
+  [
+    "but not that of another figure that is added",
+    () => {
+      const { head, eye } = figure(1);
+      remove(head);
+      edit(() => void figure(2));
+      return [eye];
+    },
+    "-",
+  ],
+  [
+    "but not that of a copied figure",
+    () => {
+      const [one, other] = [figure(1), figure(2)];
+      remove(one.head);
+      edit(() => Project.duplicateAll([other.trunk, other.head, other.eye]));
+      return [one.eye, other.eye];
+    },
+    "- 2",
+  ],
+  [
+    "but not a part of another figure's head that is cut",
+    () => {
+      const [one, other] = [figure(1), figure(2)];
+      remove(one.head);
+      edit(() => Project.split(App.getLayer(other.head.id)!, 1));
+      return [one.eye, other.eye];
+    },
+    "- 2",
+  ],
+  [
+    "but not one that follows the old one itself",
+    () => {
+      const photos = [add("Ảnh", { rotation: 1 })];
+      for (let i = 1; i < 4; i++) photos.push(add("Ảnh", following("thisComp.layer(2).rotation + 1")));
+      remove(photos[1]!);
+      edit(() => Project.duplicate(App.getLayer(photos[3]!.id)!));
+      return photos.slice(2);
+    },
+    "- 1",
+  ],
+])("an expression goes on with a new layer %s", (_, replace, expected) => {
+  const layers = replace();
+  expect(rotations(...layers)).toBe(expected);
+  add("Khác");
+  expect(rotations(...layers)).toBe(expected);
+  History.undo();
+  History.undo();
+  History.redo();
+  expect(rotations(...layers)).toBe(expected);
+});
+
+test("a layer that gets back its own head by undo loses the other one", () => {
+  const { head, eye } = figure(1);
+  remove(head);
+  add("Đầu", { rotation: 7 });
+  History.undo();
+  expect(rotations(eye)).toBe("-");
+  History.undo();
+  expect(rotations(eye)).toBe("1");
+});
