@@ -49,6 +49,9 @@ function clipToComp(layer: Layer, type: LayerTypeDef, within = false): void {
   if (within || (!type.mediaKind && room >= MIN_REMAINING_SECONDS)) layer.dur = Math.min(layer.dur, room);
 }
 
+/** Whether the layer has the name of what it shows: a medium, a composition or a text. */
+const isNamedAfterContent = ({ data }: Layer): boolean => Boolean(data.mediaId ?? data.compId ?? data.text);
+
 function createLayer(type: LayerTypeDef, options: AddLayerOptions): Layer {
   const layer = Project.makeBase(type.id, type.label);
   layer.start = util.snapTime(options.start ?? App.state.time);
@@ -57,6 +60,7 @@ function createLayer(type: LayerTypeDef, options: AddLayerOptions): Layer {
   clipToComp(layer, type, options.within);
   if (options.dur) layer.dur = options.dur;
   if (options.name) layer.name = options.name;
+  else if (!isNamedAfterContent(layer)) layer.name = Tracks.nameForNew(layer.name);
   Project.ensureRt(layer);
   return layer;
 }

@@ -66,7 +66,13 @@ export interface TracksApi {
    */
   normalize(layers?: Layer[], comp?: Composition, options?: { soft?: boolean }): boolean;
   normalizeAll(options?: { soft?: boolean }): void;
+  /** Returns the name with the lowest number that is free and for which nothing waits: "Null 2" for "Null". */
   nextName(base: string, layers?: Layer[], except?: Layer): string;
+  /**
+   * Returns the automatic name of a new layer: the proposed one, or one with another number if this one is taken or
+   * something waits for it.
+   */
+  nameForNew(proposed: string): string;
   _autoName(layers: Layer[]): boolean;
   resetRowMarks(): void;
   /** Whether the user has marked the row as shy. Shy rows can be hidden all at once; `shyHidden` tells if they are. */

@@ -1,5 +1,6 @@
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { isAwaited } from "../awaited-names";
 import { Project } from "../project/api";
 import { Tracks, type TracksApi } from "./api";
 
@@ -30,9 +31,16 @@ export const names = {
   nextName(base: string, layers: Layer[] = App.project.layers, except?: Layer): string {
     const taken = new Set(layers.filter((layer) => layer !== except).map((layer) => layer.name));
     for (let n = 1; n < MAX_NUMBER; n++) {
-      if (!taken.has(`${base} ${n}`)) return `${base} ${n}`;
+      const name = `${base} ${n}`;
+      if (!taken.has(name) && !isAwaited(name)) return name;
     }
     return base;
+  },
+
+  nameForNew(name): string {
+    const base = /^(.+) \d+$/.exec(name)?.[1];
+    const isTaken = base && App.project.layers.some((layer) => layer.name === name);
+    return isTaken || isAwaited(name) ? Tracks.nextName(base ?? name) : name;
   },
 
   _autoName(layers: Layer[]): boolean {

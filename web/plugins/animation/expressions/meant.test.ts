@@ -204,9 +204,8 @@ test("a deleted layer isn't replaced by the one that gets its number, nor by tho
 });
 
 test("if nothing has replaced a deleted layer, only one that gets the name later does", () => {
-  const newest = addOnTop({ name: "A", rotation: 5 });
   enter("thisComp.layer('A').rotation");
-  edit(() => Project.removeLayers([newest.id]));
+  edit(() => Project.removeLayers([one.id]));
   addOnTop({ rotation: 7 });
   expect(rotationOf(follower)).toBe('Error: Không tìm thấy lớp "A"');
   edit(() => void (App.project.layers.find(({ name }) => name === "B")!.name = "A"));

@@ -8,10 +8,11 @@ import { App, layerIn } from "../../../core/app";
 import type { CompData, Layer } from "../../../core/records";
 import { isSameName } from "../../../core/text";
 import type { LayerExpression } from "../../../model/anim/api";
+import { awaitedNames } from "../../../model/awaited-names";
 import { Project } from "../../../model/project/api";
 import { amplitudeByNameOrNumber, compByName, layerByNameOrNumber } from "./environment/names";
 import { callText, type NameOrNumber, type NamingCall, namingCalls } from "./naming-calls";
-import { type LayersBefore, type LostCall, replaceDeletedLayers } from "./successors";
+import { type LayersBefore, type LostCall, lostName, replaceDeletedLayers } from "./successors";
 
 /** Returns the composition that contains the layer. `likely` is searched first. */
 function homeOfLayer(id: string, likely: CompData | undefined): CompData | null {
@@ -89,6 +90,15 @@ class Meaning {
     const home = this.#searchedComp(call);
     if (deleted && homeOfLayer(deleted, home)) return { id: deleted };
     return id === undefined ? { id: layerInCall(call, home?.layers ?? [])?.id } : { id, deleted };
+  }
+
+  /** Returns the names of missing layers to which the expression would refer if they were added. */
+  awaitedNames(): string[] {
+    return this.#calls.flatMap((call, i) => {
+      const { id = "" } = this.#references[i]!;
+      const isMissing = call.kind !== "comp" && !homeOfLayer(id, this.#searchedComp(call));
+      return (isMissing && lostName({ call, id })) || [];
+    });
   }
 
   /** Returns the calls whose layers were deleted. `follower` is the layer with the expression. */
@@ -181,6 +191,25 @@ class Meaning {
 const namesSomething = ({ text, layers, comps }: LayerExpression): boolean =>
   Boolean(layers || comps || (text && namingCalls(text).length));
 
+/** Calls `use` with the meaning of each expression that names layers or compositions. */
+function eachMeaning(use: (meaning: Meaning, layer: Layer) => void): void {
+  for (const home of Project.allComps()) {
+    for (const layer of home.layers) {
+      for (const expression of Object.values(layer.expr ?? {}).filter(namesSomething))
+        use(new Meaning(expression, home), layer);
+    }
+  }
+}
+
+awaitedNames.add({
+  id: "expressions",
+  names() {
+    const names: string[] = [];
+    eachMeaning((meaning) => void names.push(...meaning.awaitedNames()));
+    return names;
+  },
+});
+
 /**
  * Stores the ids of the layers and compositions to which the project's expressions refer, and adapts the texts to new
  * names and numbers. `before` contains the layers before the edit. Without it, nothing replaces deleted layers.
@@ -188,15 +217,10 @@ const namesSomething = ({ text, layers, comps }: LayerExpression): boolean =>
 export function storeMeanings(before?: LayersBefore): void {
   const meanings: Meaning[] = [];
   const lostCalls: LostCall[] = [];
-  for (const home of Project.allComps()) {
-    for (const layer of home.layers) {
-      for (const expression of Object.values(layer.expr ?? {}).filter(namesSomething)) {
-        const meaning = new Meaning(expression, home);
-        meanings.push(meaning);
-        if (before) lostCalls.push(...meaning.lostCalls(layer));
-      }
-    }
-  }
+  eachMeaning((meaning, layer) => {
+    meanings.push(meaning);
+    if (before) lostCalls.push(...meaning.lostCalls(layer));
+  });
   if (before) replaceDeletedLayers(lostCalls, before);
   for (const meaning of meanings) meaning.store();
 }

@@ -4,6 +4,7 @@ import type { Layer } from "../../../core/records";
 import "../../../model/test-kit";
 import "../../../model/project/test-kit";
 import "../../../engine/renderer";
+import "../../../layers/null";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
@@ -96,6 +97,59 @@ test.each<[string, () => Layer[], string]>([
     "20 2",
   ],
   [
+    "to which the head nods already, while the jaw hangs on it",
+    () => {
+      const old = voice(255);
+      const head = add("Đầu");
+      const jaw = add("Hàm", { parent: head.id, ...following("amplitude('Giọng') * 100") });
+      voice(51);
+      change(head, following("amplitude('Giọng') * 10"));
+      remove(old);
+      return [jaw, head];
+    },
+    "20 2",
+  ],
+  [
+    "or with the older one, if the newer one is deleted",
+    () => {
+      const { trunk, head } = figure(1);
+      const newer = add("Đầu", { parent: trunk.id, rotation: 7 });
+      const eye = add("Mắt", { parent: trunk.id, ...following(HEAD) });
+      remove(newer);
+      expect(rotations(eye)).toBe("1");
+      remove(head);
+      return [eye];
+    },
+    "-",
+  ],
+  [
+    "as soon as its neck is tied to the trunk",
+    () => {
+      const { trunk, head, eye } = figure(1);
+      const neck = add("Cổ");
+      add("Đầu", { rotation: 7, parent: neck.id });
+      remove(head);
+      expect(rotations(eye)).toBe("-");
+      change(neck, { parent: trunk.id });
+      return [eye];
+    },
+    "7",
+  ],
+  [
+    "on a new trunk, as soon as the follower is tied to this trunk",
+    () => {
+      const { trunk, head, eye } = figure(1);
+      const better = add("Thân");
+      add("Đầu", { rotation: 7, parent: better.id });
+      remove(head);
+      remove(trunk);
+      expect(rotations(eye)).toBe("-");
+      change(eye, { parent: better.id });
+      return [eye];
+    },
+    "7",
+  ],
+  [
     "for each of two figures",
     () => {
       const [one, other] = [figure(1), figure(2)];
@@ -130,6 +184,19 @@ test.each<[string, () => Layer[], string]>([
       return [one.eye, other.eye];
     },
     "- 7",
+  ],
+  [
+    "that is tied to the figure, also if the old one was deleted long ago and another figure has one",
+    () => {
+      const [one, other] = [figure(1), figure(2)];
+      remove(one.head);
+      reopen();
+      const better = add("Đầu", { rotation: 7 });
+      expect(rotations(one.eye)).toBe("-");
+      change(better, { parent: one.trunk.id });
+      return [one.eye, other.eye];
+    },
+    "7 2",
   ],
   [
     "also if the old one was deleted long ago, and no other figure has one",
@@ -175,7 +242,7 @@ test.each<[string, () => Layer[], string]>([
   [
     "but not one that follows the old one itself",
     () => {
-      const photos = [add("Ảnh", { rotation: 1 })];
+      const photos = [add("Ảnh gốc", { rotation: 1 })];
       for (let i = 1; i < 4; i++) photos.push(add("Ảnh", following("thisComp.layer(2).rotation + 1")));
       remove(photos[1]!);
       edit(() => Project.duplicate(App.getLayer(photos[3]!.id)!));
@@ -193,6 +260,22 @@ test.each<[string, () => Layer[], string]>([
   History.redo();
   expect(rotations(...layers)).toBe(expected);
 });
+
+test.each([false, true])(
+  "a new layer doesn't get the name of a deleted one that is followed (saved and opened between: %s)",
+  (isReopened) => {
+    const [, second] = [1, 2].map(() => edit(() => Project.addLayer("null")));
+    const eye = add("Mắt", following("thisComp.layer('Null 2').rotation"));
+    remove(second!);
+    if (isReopened) reopen();
+    const names = edit(() => [1, 2].map(() => Project.addLayer("null", { rotation: 40 }).name));
+    expect(names).toEqual(["Null 3", "Null 4"]);
+    expect(rotations(eye)).toBe("-");
+    History.undo();
+    History.undo();
+    expect(rotations(eye)).toBe(isReopened ? "-" : "0");
+  },
+);
 
 test("a layer that gets back its own head by undo loses the other one", () => {
   const { head, eye } = figure(1);

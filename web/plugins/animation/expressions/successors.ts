@@ -10,13 +10,14 @@ import type { NamingCall } from "./naming-calls";
 /** The layers of the project before an edit. */
 export interface LayersBefore {
   comps: readonly CompData[];
-  /** The names of the layers, by their ids. */
-  names: ReadonlyMap<string, string>;
+  /** What the edit may have changed in the layers, by their ids. */
+  fields: ReadonlyMap<string, Pick<Layer, "name" | "parent">>;
 }
 
 export function noteLayers(): LayersBefore {
   const comps = [...App.project.comps.values()].map(({ comp, layers }) => ({ comp, layers: [...layers] }));
-  return { comps, names: new Map(comps.flatMap(({ layers }) => layers.map(({ id, name }) => [id, name]))) };
+  const fieldsOf = ({ id, name, parent }: Layer) => [id, { name, parent }] as const;
+  return { comps, fields: new Map(comps.flatMap(({ layers }) => layers.map(fieldsOf))) };
 }
 
 /** A call in an expression that names a deleted layer. */
@@ -32,32 +33,31 @@ export interface LostCall {
   follow(layer: Layer): void;
 }
 
-/** Returns the ids of the layers that move this one when it begins: its parent first, then what moves the parent. */
-const carriersIn = (home: CompData, layer: Layer): string[] =>
-  Renderer.within({ cur: home }, () => Renderer.carriersOf(layer, layer.start)).map(({ id }) => id);
+/** An id that all pieces of a cut clip share. */
+const clipOf = ({ id, pieceOf = id }: Layer): string => pieceOf;
 
-function carriersOf(layer: Layer): string[] {
+/** Returns the layer itself, then its parent, then what moves the parent, and so on. */
+const chainIn = (home: CompData, layer: Layer): string[] =>
+  Renderer.within({ cur: home }, () => [layer, ...Renderer.carriersOf(layer, layer.start)]).map(clipOf);
+
+function chainOf(layer: Layer): string[] {
   const home = Project.getCompData(Project.compIdOf(layer.id));
-  return home ? carriersIn(home, layer) : [];
+  return home ? chainIn(home, layer) : [clipOf(layer)];
 }
 
 /**
- * Whether two layers with these carriers are beside each other in one figure: one of them hangs directly on a layer on
- * which the other hangs too, at any height.
+ * Whether two layers with these chains are beside each other in one figure: one hangs on the other, or hangs directly on
+ * a layer on which the other hangs too.
  */
 function areBeside(some: readonly string[], others: readonly string[]): boolean {
-  const clipOf = (id: string | undefined) => App.findLayer(id ?? "")?.pieceOf ?? id;
-  const isAmong = (parent: string | undefined, carriers: readonly string[]) =>
-    parent !== undefined && carriers.some((carrier) => clipOf(carrier) === clipOf(parent));
-  return isAmong(some[0], others) || isAmong(others[0], some);
+  const placeIn = ([layer, parent = layer]: readonly string[]) => parent!;
+  return some.includes(placeIn(others)) || others.includes(placeIn(some));
 }
 
 interface DeletedLayer {
   name: string;
-  /** An id that all parts of a cut clip share. */
   clip: string;
-  /** Ids of the layers that moved the deleted one. */
-  carriers: readonly string[];
+  chain: readonly string[];
 }
 
 /**
@@ -67,29 +67,37 @@ interface DeletedLayer {
 const deletedLayers = new Map<string, DeletedLayer>();
 let projectOfDeletedLayers: symbol | undefined;
 
-function noteDeletedLayers(ids: ReadonlySet<string>, { comps, names }: LayersBefore): void {
+function noteDeletedLayers(ids: ReadonlySet<string>, { comps, fields }: LayersBefore): void {
   if (projectOfDeletedLayers !== App.project.mark) deletedLayers.clear();
   projectOfDeletedLayers = App.project.mark;
   for (const home of ids.size ? comps : []) {
     for (const layer of home.layers.filter(({ id }) => ids.has(id))) {
-      const { id, pieceOf: clip = id } = layer;
-      deletedLayers.delete(id);
-      deletedLayers.set(id, { name: names.get(id)!, clip, carriers: carriersIn(home, layer) });
+      deletedLayers.delete(layer.id);
+      const { name } = fields.get(layer.id)!;
+      deletedLayers.set(layer.id, { name, clip: clipOf(layer), chain: chainIn(home, layer) });
     }
   }
 }
 
-const clipOfDeleted = (id: string): string => deletedLayers.get(id)?.clip ?? id;
+/**
+ * Returns the name of the layer that the call has lost. If the expression contains the number of this layer, another
+ * layer has this number now, so the name of the deleted layer counts.
+ */
+export const lostName = ({
+  call: { nameOrNumber },
+  id,
+}: Pick<LostCall, "call" | "id">): string | undefined =>
+  typeof nameOrNumber === "number" ? deletedLayers.get(id)?.name : nameOrNumber;
 
 /** Whether the call could name the layer. */
-function fits(layer: Layer, { call: { kind, nameOrNumber }, id, searchedLayers }: LostCall): boolean {
-  // If the expression contains the number of the deleted layer, another layer has this number now. So look for the
-  // name of the deleted layer instead.
-  const name = typeof nameOrNumber === "number" ? deletedLayers.get(id)?.name : nameOrNumber;
-  if (kind === "amplitude" && !App.Amplitude?.isAmplitude(layer)) return false;
-  if (nameOrNumber === undefined) return searchedLayers.includes(layer);
+function fits(layer: Layer, lost: LostCall): boolean {
+  const { call, searchedLayers } = lost;
+  if (call.kind === "amplitude" && !App.Amplitude?.isAmplitude(layer)) return false;
+  if (call.nameOrNumber === undefined) return searchedLayers.includes(layer);
   // A sound that is called by its name may be in another composition.
-  return isSameName(layer.name, name) && (kind === "amplitude" || searchedLayers.includes(layer));
+  return (
+    isSameName(layer.name, lostName(lost)) && (call.kind === "amplitude" || searchedLayers.includes(layer))
+  );
 }
 
 /**
@@ -97,7 +105,7 @@ function fits(layer: Layer, { call: { kind, nameOrNumber }, id, searchedLayers }
  * afterwards. Finds the new layers at the end of an edit, so that expressions that used the old layers use the new ones.
  */
 class Successors {
-  readonly #layers = Project.allLayers();
+  readonly #layers = Project.allLayers().sort((a, b) => Project.idNum(b.id) - Project.idNum(a.id));
   readonly #leaders = new Map(this.#layers.map((layer) => [layer.id, leadersOf(layer)]));
 
   /** Whether the layer follows the other one, directly or over further layers. */
@@ -113,68 +121,102 @@ class Successors {
    * follower, and whatever follows it already is beside the follower.
    */
   #isInFigure(layer: Layer, { id, follower }: LostCall): boolean {
-    const [carriers, ofFollower] = [carriersOf(layer), carriersOf(follower)];
-    const ofDeleted = deletedLayers.get(id)?.carriers ?? [];
-    const isAtPlace = !carriers.length || areBeside(carriers, ofDeleted) || areBeside(carriers, ofFollower);
+    const [chain, ofFollower] = [chainOf(layer), chainOf(follower)];
+    const ofDeleted = deletedLayers.get(id)?.chain ?? [id];
+    const isAtPlace = chain.length === 1 || areBeside(chain, ofDeleted) || areBeside(chain, ofFollower);
     const others = this.#layers.filter((one) => this.#leaders.get(one.id)!.has(layer.id));
-    return (
-      isAtPlace && others.every((one) => isPiece(one, follower) || areBeside(carriersOf(one), ofFollower))
-    );
+    return isAtPlace && others.every((one) => areBeside(chainOf(one), ofFollower));
   }
 
   #canReplace = (layer: Layer, lost: LostCall): boolean =>
     fits(layer, lost) && !this.#isFollowing(layer.id, lost.id) && this.#isInFigure(layer, lost);
 
   /**
-   * Returns the calls that refer to the layer from now on, because the user has added it or given it its name. They all
-   * named the same layer: the one that was deleted last. So two new heads go to two figures.
+   * Returns the calls that refer to the layer from now on, because the user has added it, named it or tied it to
+   * something. They all named the same layer: the one that was deleted last. So two new heads go to two figures.
    */
   callsForNew(layer: Layer, all: readonly LostCall[]): LostCall[] {
     // If a layer was deleted before the project was opened, its figure may be finished without it. The new layer may
-    // then be meant for another figure, unless no other layer has this name.
-    const isWaiting = (lost: LostCall) =>
+    // then be meant for another figure.
+    const isMeant = (lost: LostCall) =>
       deletedLayers.has(lost.id) ||
+      areBeside(chainOf(layer), chainOf(lost.follower)) ||
       !this.#layers.some((other) => !isPiece(other, layer) && fits(other, lost));
-    const calls = all.filter((lost) => this.#canReplace(layer, lost) && isWaiting(lost));
+    const calls = all.filter((lost) => this.#canReplace(layer, lost) && isMeant(lost));
     const ids = calls.map(({ id }) => id);
     const last = [...deletedLayers.keys()].findLast((id) => ids.includes(id)) ?? ids[0];
+    const clipOfDeleted = (id: string) => deletedLayers.get(id)?.clip ?? id;
     return calls.filter(({ id }) => clipOfDeleted(id) === clipOfDeleted(last!));
   }
 
-  /** Returns the newest layer that was there when the older layer named by the call was deleted, and can replace it. */
-  existing(lost: LostCall): Layer | undefined {
-    return this.#layers
-      .filter(({ id }) => Project.idNum(id) > Project.idNum(lost.id))
-      .sort((a, b) => Project.idNum(b.id) - Project.idNum(a.id))
-      .find((layer) => this.#canReplace(layer, lost));
-  }
+  /** Returns the newest layer that can replace the one that the call has lost. */
+  newest = (lost: LostCall): Layer | undefined => this.#layers.find((layer) => this.#canReplace(layer, lost));
 }
 
-/** Returns the layers that the user has added or renamed. Copies that a cut has made aren't new to the user. */
-function newlyNamed({ comps, names }: LayersBefore): Layer[] {
-  const cutClips = new Set(comps.flatMap(({ layers }) => layers.flatMap(({ pieceOf }) => pieceOf ?? [])));
-  const isAdded = ({ origin, pieceOf }: Layer) => !origin && !cutClips.has(pieceOf ?? "");
-  const isNew = (layer: Layer) =>
-    names.has(layer.id) ? !isSameName(names.get(layer.id), layer.name) : isAdded(layer);
-  return eachClipOnce(Project.allLayers().filter(isNew));
+/** Tells which layers have come to others by an edit. */
+class Arrivals {
+  readonly #cutClips: ReadonlySet<string>;
+  /** The layers that got another parent. */
+  readonly #tied: ReadonlySet<string>;
+
+  constructor(private readonly before: LayersBefore) {
+    const layers = before.comps.flatMap((home) => home.layers);
+    this.#cutClips = new Set(layers.flatMap(({ pieceOf }) => pieceOf ?? []));
+    this.#tied = new Set(Project.allLayers().filter(this.#isTied).map(clipOf));
+  }
+
+  #isTied = ({ id, parent }: Layer): boolean => {
+    const old = this.before.fields.get(id);
+    if (!old || !parent || parent === old.parent) return false;
+    const [now, before] = [parent, old.parent].map((one) => App.findLayer(one));
+    return !now || !before || !isPiece(now, before);
+  };
+
+  /** Whether the user has added the layer or given it its name. Copies that a cut has made aren't new to the user. */
+  #isNew = ({ id, name, origin, pieceOf = "" }: Layer): boolean => {
+    const old = this.before.fields.get(id);
+    return old ? !isSameName(old.name, name) : !origin && !this.#cutClips.has(pieceOf);
+  };
+
+  /** Whether the user has tied the layers to each other, or to the same figure. */
+  #areTied(layer: Layer, other: Layer): boolean {
+    const [chain, ofOther] = [chainOf(layer), chainOf(other)];
+    return areBeside(chain, ofOther) && [...chain, ...ofOther].some((id) => this.#tied.has(id));
+  }
+
+  /** Returns the layers that may be meant to replace deleted ones, each with the calls that may use it. */
+  among(calls: readonly LostCall[]): [Layer, LostCall[]][] {
+    const layers = Project.allLayers().filter((layer) => this.#tied.size || this.#isNew(layer));
+    return eachClipOnce(layers).map((layer) => [
+      layer,
+      calls.filter(
+        (lost) => fits(layer, lost) && (this.#isNew(layer) || this.#areTied(layer, lost.follower)),
+      ),
+    ]);
+  }
 }
 
 /** Lets calls that name deleted layers refer to the layers that replace these since the last edit. */
 export function replaceDeletedLayers(calls: readonly LostCall[], before: LayersBefore): void {
-  const justDeleted = calls.filter(({ id }) => before.names.has(id));
+  if (!calls.length) return;
+  const justDeleted = calls.filter(({ id }) => before.fields.has(id));
   noteDeletedLayers(new Set(justDeleted.map(({ id }) => id)), before);
-  const added = calls.length ? newlyNamed(before) : [];
-  if (!added.length && !justDeleted.length) return;
+  const arrivals = new Arrivals(before).among(calls).filter(([, lost]) => lost.length);
+  if (!arrivals.length && !justDeleted.length) return;
   const successors = new Successors();
   const waiting = new Set(calls);
   const follow = (lost: LostCall, layer: Layer) => {
     lost.follow(layer);
     waiting.delete(lost);
   };
-  for (const layer of added)
-    for (const lost of successors.callsForNew(layer, [...waiting])) follow(lost, layer);
+  for (const [layer, lost] of arrivals)
+    for (const one of successors.callsForNew(
+      layer,
+      lost.filter((call) => waiting.has(call)),
+    ))
+      follow(one, layer);
   for (const lost of justDeleted.filter((one) => waiting.has(one))) {
-    const layer = successors.existing(lost);
+    const layer = successors.newest(lost);
     if (layer) follow(lost, layer);
   }
 }

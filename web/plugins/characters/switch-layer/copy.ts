@@ -2,6 +2,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Media } from "../../../engine/media/api";
 import { Renderer } from "../../../engine/renderer/api";
+import { awaitedNames } from "../../../model/awaited-names";
 import { commitWorks, History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
 import { isKnown } from "../../../model/project/format/aside";
@@ -52,6 +53,20 @@ function adaptKeyframes(layer: Layer, kids: readonly Layer[]): void {
   data.deletedPicture = withoutKeys.deletedPicture;
   if (!withoutKeys.deletedPicture) delete data.deletedPicture;
 }
+
+/** A new picture with the name of a deleted one would get its keyframes, so only the user may choose this name. */
+awaitedNames.add({
+  id: "switch",
+  names: () =>
+    Project.allLayers()
+      .filter(isSwitch)
+      .flatMap((layer) => {
+        const { items, knownPictures = [] } = switchData(layer);
+        const ids = new Set(items.map((item) => "layerId" in item && item.layerId));
+        return knownPictures.filter(({ id, replacedBy = "" }) => !ids.has(id) && !ids.has(replacedBy));
+      })
+      .map(({ name }) => name),
+});
 
 /** Updates the list of the layer's pictures. Returns whether it was outdated. */
 function updateItems(layer: Layer): boolean {

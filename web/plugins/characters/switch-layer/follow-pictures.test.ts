@@ -81,6 +81,15 @@ test.each([
   ["the original again if it is pasted after its replacement was deleted", "roe rBoe roe roea", "raoe"],
   ["a new one with the name of the replacement that was deleted", "roe rBoe roe roeb", "rboe"],
   [
+    "the one before a deleted one after all were drawn again",
+    "aoeR RaoeA RAoeO RAOeE RAOE RAOEN RAEN",
+    "RAAE",
+  ],
+  ["the same if a new one comes only then", "aoeR RaoeA RAoeO RAOeE RAOE RAE RAEN RAENM", "RAAE"],
+  ["the same for the topmost one", "aoeR RaoeA RAoeO RAOeE RAOE RAOEN RAON", "RAOO"],
+  ["the same if a new one lies at the bottom", "aoeR RaoeA RAoeO RAOeE RAOE NRAOE NRAE", "RAAE"],
+  ["the same after all were copied, and the originals deleted", "raoeRAOE RAOE RAE RAEN", "RAAE"],
+  [
     "the new one with its name although it is moved to the place of another deleted one",
     "ro roE rEo",
     "rroE",

@@ -94,14 +94,21 @@ class PictureComparison {
       if (!this.#isThere(one)) this.#known.splice(this.#known.indexOf(old[i - 1]!) + 1, 0, one);
   }
 
-  /** Returns those of the `pictures` above the given one that keyframes may select and that still exist. */
-  #knownAbove = (pictures: Pictures, { id }: Picture): Picture[] =>
-    pictures.slice(indexIn(pictures, id) + 1).filter((one) => this.#isKnown(one) && this.#isThere(one));
+  /** Returns the known picture that the given one is, or that it has replaced. */
+  #knownAs = ({ id }: Picture): KnownPicture | undefined =>
+    this.#known.find((one) => one.id === id) ?? this.#known.find(({ replacedBy }) => replacedBy === id);
 
-  /** Whether the edit has added the picture, or moved it past a known one. */
-  #isAddedOrMoved(picture: Picture): boolean {
+  /** Returns the known pictures above the given one that still exist or have a replacement there. */
+  #knownAbove = (pictures: Pictures, { id }: Picture): KnownPicture[] =>
+    pictures
+      .slice(indexIn(pictures, id) + 1)
+      .filter(this.#isThere)
+      .flatMap((one) => this.#knownAs(one) ?? []);
+
+  /** Whether the edit has moved the picture past a known one. */
+  #isMoved(picture: Picture): boolean {
     const [before, now] = [this.before, this.now].map((pictures) => this.#knownAbove(pictures, picture));
-    return !has(this.before, picture.id) || before!.length !== now!.length;
+    return has(this.before, picture.id) && before!.length !== now!.length;
   }
 
   /** Returns the deleted picture that the new one replaces. */
@@ -111,11 +118,12 @@ class PictureComparison {
    * Whether the new picture lies where the deleted one was, below an older picture. A new picture above all older ones
    * may just be one more, unless no older picture is left.
    */
-  #isInPlaceOf(deleted: Picture, picture: Picture): boolean {
+  #isInPlaceOf(deleted: KnownPicture, picture: Picture): boolean {
     const above = this.#knownAbove(this.now, picture);
     const isOlder = ({ id }: Picture) => Project.idNum(id) < Project.idNum(picture.id);
-    const isBelowOlder = above.some(isOlder) || !this.now.some(this.#isKnown);
-    return isBelowOlder && above[0]?.id === this.#knownAbove(this.#known, deleted)[0]?.id;
+    const isBelowOlder = above.some(isOlder) || (!deleted.replacedBy && !this.now.some(this.#isKnown));
+    const isShown = (one: KnownPicture) => this.#isThere(one) || has(this.now, one.replacedBy);
+    return isBelowOlder && above[0] === this.#known.slice(this.#known.indexOf(deleted) + 1).find(isShown);
   }
 
   #newNamesakeOf = (deleted: Picture): Picture | undefined =>
@@ -127,13 +135,13 @@ class PictureComparison {
     // The user may move a new picture on from the place of one deleted picture to that of another.
     const isFree = (picture: Picture) => {
       const replaced = this.#pictureReplacedBy(picture);
-      return !replaced || (replaced.name !== picture.name && !this.#isInPlaceOf(replaced, picture));
+      return !replaced || (replaced.name !== picture.name && this.#isMoved(picture));
     };
     const isDeletedNow = has(this.before, deleted.id) || !this.now.some(this.#isKnown);
     const fitting = this.now.filter(
       (one) =>
         !this.#isKnown(one) &&
-        (isDeletedNow || this.#isAddedOrMoved(one)) &&
+        (isDeletedNow || !has(this.before, one.id) || this.#isMoved(one)) &&
         isFree(one) &&
         this.#isInPlaceOf(deleted, one),
     );
