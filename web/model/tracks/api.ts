@@ -66,7 +66,7 @@ export interface TracksApi {
    */
   normalize(layers?: Layer[], comp?: Composition, options?: { soft?: boolean }): boolean;
   normalizeAll(options?: { soft?: boolean }): void;
-  /** Returns the name with the lowest number that is free and for which nothing waits: "Null 2" for "Null". */
+  /** Returns the name with the lowest free number: "Null 2" for "Null". Skips names for which something waits. */
   nextName(base: string, layers?: Layer[], except?: Layer): string;
   /**
    * Returns the automatic name of a new layer: the proposed one, or one with another number if this one is taken or

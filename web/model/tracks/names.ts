@@ -23,24 +23,33 @@ function hasChangedRow(layer: Layer): boolean {
   return Boolean(last && last !== layer.row && layer.name);
 }
 
+/** Returns the name with the lowest number from `first` on that no layer has and for which nothing waits. */
+function withFreeNumber(base: string, first: number, taken: ReadonlySet<string>): string {
+  for (let number = first; number < first + MAX_NUMBER; number++) {
+    const name = `${base} ${number}`;
+    if (!taken.has(name) && !isAwaited(name)) return name;
+  }
+  return base;
+}
+
 /**
  * Part of `Tracks` that names clips. Clips on the same row may share a name. If one of them is moved to another row,
  * it gets a new number, so that the user can tell the rows apart.
  */
 export const names = {
   nextName(base: string, layers: Layer[] = App.project.layers, except?: Layer): string {
-    const taken = new Set(layers.filter((layer) => layer !== except).map((layer) => layer.name));
-    for (let n = 1; n < MAX_NUMBER; n++) {
-      const name = `${base} ${n}`;
-      if (!taken.has(name) && !isAwaited(name)) return name;
-    }
-    return base;
+    return withFreeNumber(
+      base,
+      1,
+      new Set(layers.filter((layer) => layer !== except).map(({ name }) => name)),
+    );
   },
 
-  nameForNew(name): string {
-    const base = /^(.+) \d+$/.exec(name)?.[1];
-    const isTaken = base && App.project.layers.some((layer) => layer.name === name);
-    return isTaken || isAwaited(name) ? Tracks.nextName(base ?? name) : name;
+  nameForNew(proposed) {
+    const [, base, number] = /^(.+) (\d+)$/.exec(proposed) ?? [];
+    // Users often leave layers without a number under the same name, such as several backgrounds.
+    if (!base) return isAwaited(proposed) ? Tracks.nextName(proposed) : proposed;
+    return withFreeNumber(base, Number(number), new Set(App.project.layers.map(({ name }) => name)));
   },
 
   _autoName(layers: Layer[]): boolean {

@@ -444,6 +444,19 @@ describe("the pictures", () => {
       expect(selected()).toEqual(["M10", "A", "B"]);
     });
 
+    test("leave them to a new one only if the user gives it the name, not if its automatic name would be the same", () => {
+      const last = () => Switch.kids(now()).at(-1)!;
+      const add = () => edit(() => void Project.addLayer("drawing", { index: 0 }));
+      edit(() => void (last().name = "Lớp vẽ 3"));
+      edit(() => Project.removeLayers([last().id]));
+      const names = selected();
+      add();
+      add();
+      expect([last().name, selected()]).toEqual(["Lớp vẽ 5", names]);
+      edit(() => void (last().name = "Lớp vẽ 3"));
+      expect(selected()).toEqual([...names.slice(0, 2), "Lớp vẽ 3"]);
+    });
+
     test("leave their keyframes to a later one, but not those that were set anew since; also in a saved project", () => {
       App.state.time = 1;
       removeShown(mouth.id);
