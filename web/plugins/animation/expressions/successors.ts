@@ -36,7 +36,7 @@ export interface LostCall {
 /** An id that all pieces of a cut clip share. */
 const clipOf = ({ id, pieceOf = id }: Layer): string => pieceOf;
 
-/** Returns the layer itself, then its parent, then what moves the parent, and so on. */
+/** Returns the layer itself, then its parent, then what moves the parent, and so on, as ids of clips. */
 const chainIn = (home: CompData, layer: Layer): string[] =>
   Renderer.within({ cur: home }, () => [layer, ...Renderer.carriersOf(layer, layer.start)]).map(clipOf);
 
@@ -83,11 +83,10 @@ function noteDeletedLayers(ids: ReadonlySet<string>, { comps, fields }: LayersBe
  * Returns the name of the layer that the call has lost. If the expression contains the number of this layer, another
  * layer has this number now, so the name of the deleted layer counts.
  */
-export const lostName = ({
-  call: { nameOrNumber },
-  id,
-}: Pick<LostCall, "call" | "id">): string | undefined =>
-  typeof nameOrNumber === "number" ? deletedLayers.get(id)?.name : nameOrNumber;
+export function lostName({ call, id }: Pick<LostCall, "call" | "id">): string | undefined {
+  const { nameOrNumber } = call;
+  return typeof nameOrNumber === "number" ? deletedLayers.get(id)?.name : nameOrNumber;
+}
 
 /** Whether the call could name the layer. */
 function fits(layer: Layer, lost: LostCall): boolean {
@@ -132,8 +131,8 @@ class Successors {
     fits(layer, lost) && !this.#isFollowing(layer.id, lost.id) && this.#isInFigure(layer, lost);
 
   /**
-   * Returns the calls that refer to the layer from now on, because the user has added it, named it or tied it to
-   * something. They all named the same layer: the one that was deleted last. So two new heads go to two figures.
+   * Returns the calls that refer to the layer from now on, because the user has added it, named it or tied it to the
+   * figure. They all named the same layer: the one that was deleted last. So two new heads go to two figures.
    */
   callsForNew(layer: Layer, all: readonly LostCall[]): LostCall[] {
     // If a layer was deleted before the project was opened, its figure may be finished without it. The new layer may
@@ -153,7 +152,7 @@ class Successors {
   newest = (lost: LostCall): Layer | undefined => this.#layers.find((layer) => this.#canReplace(layer, lost));
 }
 
-/** Tells which layers have come to others by an edit. */
+/** Finds the layers that the user has added, named or tied to a figure in an edit. */
 class Arrivals {
   readonly #cutClips: ReadonlySet<string>;
   /** The layers that got another parent. */
@@ -209,12 +208,10 @@ export function replaceDeletedLayers(calls: readonly LostCall[], before: LayersB
     lost.follow(layer);
     waiting.delete(lost);
   };
-  for (const [layer, lost] of arrivals)
-    for (const one of successors.callsForNew(
-      layer,
-      lost.filter((call) => waiting.has(call)),
-    ))
-      follow(one, layer);
+  for (const [layer, lost] of arrivals) {
+    const stillWaiting = lost.filter((one) => waiting.has(one));
+    for (const one of successors.callsForNew(layer, stillWaiting)) follow(one, layer);
+  }
   for (const lost of justDeleted.filter((one) => waiting.has(one))) {
     const layer = successors.newest(lost);
     if (layer) follow(lost, layer);

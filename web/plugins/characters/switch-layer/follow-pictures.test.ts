@@ -88,6 +88,7 @@ test.each([
   ["the same if a new one comes only then", "aoeR RaoeA RAoeO RAOeE RAOE RAE RAEN RAENM", "RAAE"],
   ["the same for the topmost one", "aoeR RaoeA RAoeO RAOeE RAOE RAOEN RAON", "RAOO"],
   ["the same if a new one lies at the bottom", "aoeR RaoeA RAoeO RAOeE RAOE NRAOE NRAE", "RAAE"],
+  ["the same if that was deleted before the others were drawn again", "rao raoN RaoN RAoN RAON", "RAOO"],
   ["the same after all were copied, and the originals deleted", "raoeRAOE RAOE RAE RAEN", "RAAE"],
   [
     "the new one with its name although it is moved to the place of another deleted one",

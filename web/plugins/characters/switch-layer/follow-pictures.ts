@@ -24,6 +24,8 @@ class PictureComparison {
    * the picture that was below it.
    */
   #known: KnownPicture[];
+  /** Whether the edit has left neither a known picture nor one that had replaced a known one. */
+  #areAllNew = false;
 
   constructor(
     known: readonly KnownPicture[],
@@ -115,8 +117,9 @@ class PictureComparison {
   #pictureReplacedBy = ({ id }: Picture) => this.#known.find(({ replacedBy }) => replacedBy === id);
 
   /**
-   * Whether the new picture lies where the deleted one was, below an older picture. A new picture above all older ones
-   * may just be one more, unless no older picture is left.
+   * Whether the new picture lies where the deleted one was, below an older picture. A picture that has replaced another
+   * counts as old as that one. A new picture above all older ones may just be one more, unless the user is drawing all
+   * pictures again.
    */
   #isInPlaceOf(deleted: KnownPicture, picture: Picture): boolean {
     const above = this.#knownAbove(this.now, picture);
@@ -137,7 +140,7 @@ class PictureComparison {
       const replaced = this.#pictureReplacedBy(picture);
       return !replaced || (replaced.name !== picture.name && this.#isMoved(picture));
     };
-    const isDeletedNow = has(this.before, deleted.id) || !this.now.some(this.#isKnown);
+    const isDeletedNow = has(this.before, deleted.id) || this.#areAllNew;
     const fitting = this.now.filter(
       (one) =>
         !this.#isKnown(one) &&
@@ -159,6 +162,7 @@ class PictureComparison {
     this.#reorder();
     this.#sort();
     for (const one of this.#known) if (this.#isThere(one)) delete one.replacedBy;
+    this.#areAllNew = !this.now.some(this.#knownAs);
     for (const findReplacement of [this.#newNamesakeOf, this.#newPictureInPlaceOf]) {
       for (const deleted of this.#known) {
         if (this.#isThere(deleted) || has(this.now, deleted.replacedBy)) continue;
@@ -189,7 +193,7 @@ class PictureComparison {
  *
  * - If a picture is deleted, its keyframes select the picture below it, until the deleted picture returns or a new one
  *   replaces it. A new picture replaces it if it has the same name, or if the user puts it where the deleted one was,
- *   below an older picture.
+ *   below an older picture. If the user draws all pictures again, they replace the deleted ones in their order.
  */
 export function followPictures(
   choices: readonly Choice[],
