@@ -92,15 +92,6 @@ class Meaning {
     return id === undefined ? { id: layerInCall(call, home?.layers ?? [])?.id } : { id, deleted };
   }
 
-  /** Returns the names of missing layers to which the expression would refer if they were added. */
-  awaitedNames(): string[] {
-    return this.#calls.flatMap((call, i) => {
-      const { id = "" } = this.#references[i]!;
-      const isMissing = call.kind !== "comp" && !homeOfLayer(id, this.#searchedComp(call));
-      return (isMissing && lostName({ call, id })) || [];
-    });
-  }
-
   /** Returns the calls whose layers were deleted. `follower` is the layer with the expression. */
   lostCalls(follower: Layer): LostCall[] {
     return this.#calls.flatMap((call, i) => {
@@ -205,7 +196,9 @@ awaitedNames.add({
   id: "expressions",
   names() {
     const names: string[] = [];
-    eachMeaning((meaning) => void names.push(...meaning.awaitedNames()));
+    eachMeaning((meaning, layer) => {
+      names.push(...meaning.lostCalls(layer).flatMap((lost) => lostName(lost) ?? []));
+    });
     return names;
   },
 });

@@ -83,10 +83,8 @@ function noteDeletedLayers(ids: ReadonlySet<string>, { comps, fields }: LayersBe
  * Returns the name of the layer that the call has lost. If the expression contains the number of this layer, another
  * layer has this number now, so the name of the deleted layer counts.
  */
-export function lostName({ call, id }: Pick<LostCall, "call" | "id">): string | undefined {
-  const { nameOrNumber } = call;
-  return typeof nameOrNumber === "number" ? deletedLayers.get(id)?.name : nameOrNumber;
-}
+export const lostName = ({ call: { nameOrNumber }, id }: LostCall): string | undefined =>
+  typeof nameOrNumber === "number" ? deletedLayers.get(id)?.name : nameOrNumber;
 
 /** Whether the call could name the layer. */
 function fits(layer: Layer, lost: LostCall): boolean {
