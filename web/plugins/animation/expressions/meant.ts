@@ -11,7 +11,7 @@ import type { LayerExpression } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { amplitudeByNameOrNumber, compByName, layerByNameOrNumber } from "./environment/names";
 import { callText, type NameOrNumber, type NamingCall, namingCalls } from "./naming-calls";
-import { type LayersBefore, type LostCall, replaceDeletedLayers } from "./successors";
+import { type LayersBefore, type LostCall, noteReplacement, replaceDeletedLayers } from "./successors";
 
 /** Returns the composition that contains the layer. `likely` is searched first. */
 function homeOfLayer(id: string, likely: CompData | undefined): CompData | null {
@@ -134,7 +134,9 @@ class Meaning {
       const key = callText(call.kind, names[i], inComp);
       if ((ids[key] ?? id) !== id) return null;
       ids[key] = id;
-      if (deleted) found.deleted[key] = deleted;
+      if (!deleted) continue;
+      found.deleted[key] = deleted;
+      noteReplacement(deleted, id);
     }
     return found;
   }
