@@ -387,3 +387,20 @@ test.each<[string, (made: ReturnType<typeof speaking>) => void, number | string]
     expect(rotationOf(mouth())).toBe(level);
   },
 );
+
+test("what comes back when a cut is moved doesn't follow a sound that was deleted in its part", () => {
+  const scene = nest("Cảnh", () => {
+    Object.assign(sound(255), { dur: 3 });
+    enter(VOICE, clip({ name: "Miệng", start: 5, dur: 5 }));
+  });
+  edit(() => Project.split(scene, 4));
+  edit(() =>
+    Project.withComp(scene.data.compId!, () => Project.removeLayers(App.project.layers.map(({ id }) => id))),
+  );
+  dragEdges(scene, 0, 7);
+  const [mouth] = compOf(scene).layers;
+  expect(rotationOf(mouth!)).toBe("Error: Không có lớp biên độ trong bố cục");
+  Project.openComp(scene.data.compId!);
+  sound(51);
+  expect(rotationOf(mouth!)).toBe(20);
+});

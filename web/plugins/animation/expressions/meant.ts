@@ -13,9 +13,11 @@ import { amplitudeByNameOrNumber, compByName, layerByNameOrNumber } from "./envi
 import { callText, type NameOrNumber, type NamingCall, namingCalls } from "./naming-calls";
 import { type LayersBefore, type LostCall, noteReplacement, replaceDeletedLayers } from "./successors";
 
-/** Returns the composition that contains the layer. `likely` is searched first. */
+/** Returns the composition that contains the layer, unless it is a hidden copy. `likely` is searched first. */
 function homeOfLayer(id: string, likely: CompData | undefined): CompData | null {
-  return likely && layerIn(likely.layers, id) ? likely : Project.getCompData(Project.compIdOf(id));
+  if (likely && layerIn(likely.layers, id)) return likely;
+  const home = Project.getCompData(Project.compIdOf(id));
+  return home?.comp.hidden ? null : home;
 }
 
 type Ids = Record<string, string>;

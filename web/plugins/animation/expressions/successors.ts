@@ -9,14 +9,15 @@ import type { NamingCall } from "./naming-calls";
 
 /** The layers of the project before an edit. */
 export interface LayersBefore {
+  /** Includes hidden copies. */
   comps: readonly CompData[];
-  /** The names of the layers, by their ids. */
+  /** The names of the layers that users know, by their ids. */
   names: ReadonlyMap<string, string>;
 }
 
 export function noteLayers(): LayersBefore {
   const comps = [...App.project.comps.values()].map(({ comp, layers }) => ({ comp, layers: [...layers] }));
-  return { comps, names: new Map(comps.flatMap(({ layers }) => layers.map(({ id, name }) => [id, name]))) };
+  return { comps, names: new Map(Project.allLayers().map(({ id, name }) => [id, name])) };
 }
 
 /** A call in an expression that names a deleted layer. */
@@ -89,7 +90,8 @@ function knownReplacement({ call, id, searchedLayers }: LostCall): Layer | null 
   const seen = new Set([id]);
   for (const one of seen) {
     const layer = App.findLayer(one);
-    if (layer) return call.kind === "amplitude" || searchedLayers.includes(layer) ? layer : null;
+    if (layer && !layer.rt.dormant)
+      return call.kind === "amplitude" || searchedLayers.includes(layer) ? layer : null;
     seen.add(replacements.get(one) ?? one);
   }
   return null;
@@ -101,7 +103,7 @@ function noteDeletedLayers(ids: ReadonlySet<string>, { comps, names }: LayersBef
     for (const layer of home.layers.filter(({ id }) => ids.has(id))) {
       const { id, pieceOf: clip = id } = layer;
       deletedLayers.delete(id);
-      deletedLayers.set(id, { name: names.get(id)!, clip, carriers: carriersIn(home, layer) });
+      deletedLayers.set(id, { name: names.get(id) ?? layer.name, clip, carriers: carriersIn(home, layer) });
     }
   }
 }
@@ -201,9 +203,9 @@ function callsOfAdded(calls: readonly LostCall[], { comps, names }: LayersBefore
 /** Lets calls that name deleted layers refer to the layers that replace these. */
 export function replaceDeletedLayers(calls: readonly LostCall[], before: LayersBefore): void {
   const justDeleted = calls.filter(({ id }) => before.names.has(id));
-  noteDeletedLayers(new Set(justDeleted.map(({ id }) => id)), before);
-  const added = calls.length ? newlyNamed(before) : [];
   const ofAdded = callsOfAdded(calls, before);
+  noteDeletedLayers(new Set([...justDeleted, ...ofAdded].map(({ id }) => id)), before);
+  const added = calls.length ? newlyNamed(before) : [];
   if (!added.length && !justDeleted.length && !ofAdded.length) return;
   const successors = new Successors();
   const waiting = new Set(calls);
