@@ -187,6 +187,8 @@ test("each clip that no cut goes through shows the same composition in all parts
       App.edit("Sửa", () => editCuts(next));
       for (const { id, start } of parts()) if (!known.has(id)) cuts.add(start);
     }
+    const wholes = Project.allComps().flatMap(({ comp }) => comp.cut?.whole ?? []);
+    expect(wholes.every((id) => Project.getCompData(id)!.comp.hidden)).toBe(true);
     const isCut = ({ start, dur }: Layer) =>
       [...cuts].some((cut) => start < cut + FRAME && cut - FRAME < start + dur);
     for (const { name, data } of scenes.filter((one) => !isCut(one))) {

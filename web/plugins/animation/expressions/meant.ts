@@ -136,9 +136,7 @@ class Meaning {
       const key = callText(call.kind, names[i], inComp);
       if ((ids[key] ?? id) !== id) return null;
       ids[key] = id;
-      if (!deleted) continue;
-      found.deleted[key] = deleted;
-      noteReplacement(deleted, id);
+      if (deleted) found.deleted[key] = deleted;
     }
     return found;
   }
@@ -155,6 +153,7 @@ class Meaning {
   /** Stores the ids with the expression, and adapts its text to new names and numbers. */
   store(): void {
     const { expression } = this;
+    for (const { id, deleted } of this.#references) if (id && deleted) noteReplacement(deleted, id);
     const oldNames = this.#calls.map((call) => call.nameOrNumber);
     const names = this.#calls.map((call, i) => this.#presentName(call, this.#references[i]!.id));
     const idsForNewNames = this.#collect(names);
