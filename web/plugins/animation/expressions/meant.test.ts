@@ -310,3 +310,97 @@ test("the next recording replaces a sound in a cut scene, not what the cut has k
   const mouth = compOf(scene).layers.find(({ name }) => name === "Miệng")!;
   expect([rotationOf(follower), rotationOf(mouth)]).toEqual([20, 20]);
 });
+
+const VOICE = "amplitude('Giọng') * 100";
+
+/** Cuts a scene with a mouth behind the cut, and copies another mouth. Both follow the sound `voice`. */
+function speaking() {
+  const voice = sound(255);
+  const scene = nest("Cảnh", () => enter(VOICE, clip({ name: "Miệng", start: 5, dur: 5 })));
+  enter(VOICE);
+  App.LayerClip.copy([App.getLayer(follower.id)!]);
+  return { voice, scene, later: edit(() => Project.split(scene, 4))! };
+}
+
+const remove = (...layers: Layer[]) => edit(() => Project.removeLayers(layers.map(({ id }) => id)));
+const reopen = () => Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
+
+test.each<[string, (made: ReturnType<typeof speaking>) => void, number | string]>([
+  [
+    "was recorded again and deleted",
+    ({ voice }) => {
+      sound(51);
+      remove(voice);
+    },
+    20,
+  ],
+  [
+    "was deleted and recorded again",
+    ({ voice }) => {
+      remove(voice);
+      sound(51);
+    },
+    20,
+  ],
+  [
+    "was recorded twice again",
+    ({ voice }) => {
+      remove(voice);
+      const second = sound(102);
+      remove(second);
+      sound(51);
+    },
+    20,
+  ],
+  [
+    "was recorded again before the project was opened anew",
+    ({ voice }) => {
+      remove(voice);
+      sound(51);
+      reopen();
+    },
+    20,
+  ],
+  [
+    "was recorded again when nothing else followed it",
+    ({ voice, later }) => {
+      remove(later, follower);
+      remove(voice);
+      sound(51);
+    },
+    20,
+  ],
+  ["was deleted", ({ voice }) => remove(voice), "Error: Không có lớp biên độ trong bố cục"],
+])(
+  "what comes back when a cut is moved, or is pasted, follows the present voice if it %s",
+  (_, replace, level) => {
+    const made = speaking();
+    replace(made);
+    dragEdges(App.getLayer(made.scene.id)!, 0, 7);
+    const mouth = () => compOf(App.getLayer(made.scene.id)!).layers.find(({ name }) => name === "Miệng")!;
+    expect(rotationOf(mouth())).toBe(level);
+    const [pasted] = edit(() => App.LayerClip.paste());
+    expect(rotationOf(pasted!)).toBe(level);
+    History.undo();
+    History.undo();
+    History.redo();
+    expect(rotationOf(mouth())).toBe(level);
+  },
+);
+
+test("what comes back when a cut is moved doesn't follow a sound that was deleted in its part", () => {
+  const scene = nest("Cảnh", () => {
+    Object.assign(sound(255), { dur: 3 });
+    enter(VOICE, clip({ name: "Miệng", start: 5, dur: 5 }));
+  });
+  edit(() => Project.split(scene, 4));
+  edit(() =>
+    Project.withComp(scene.data.compId!, () => Project.removeLayers(App.project.layers.map(({ id }) => id))),
+  );
+  dragEdges(scene, 0, 7);
+  const [mouth] = compOf(scene).layers;
+  expect(rotationOf(mouth!)).toBe("Error: Không có lớp biên độ trong bố cục");
+  Project.openComp(scene.data.compId!);
+  sound(51);
+  expect(rotationOf(mouth!)).toBe(20);
+});

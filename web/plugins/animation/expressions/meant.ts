@@ -11,11 +11,13 @@ import type { LayerExpression } from "../../../model/anim/api";
 import { Project } from "../../../model/project/api";
 import { amplitudeByNameOrNumber, compByName, layerByNameOrNumber } from "./environment/names";
 import { callText, type NameOrNumber, type NamingCall, namingCalls } from "./naming-calls";
-import { type LayersBefore, type LostCall, replaceDeletedLayers } from "./successors";
+import { type LayersBefore, type LostCall, noteReplacement, replaceDeletedLayers } from "./successors";
 
-/** Returns the composition that contains the layer. `likely` is searched first. */
+/** Returns the composition that contains the layer, unless it is a hidden copy. `likely` is searched first. */
 function homeOfLayer(id: string, likely: CompData | undefined): CompData | null {
-  return likely && layerIn(likely.layers, id) ? likely : Project.getCompData(Project.compIdOf(id));
+  if (likely && layerIn(likely.layers, id)) return likely;
+  const home = Project.getCompData(Project.compIdOf(id));
+  return home?.comp.hidden ? null : home;
 }
 
 type Ids = Record<string, string>;
@@ -151,6 +153,7 @@ class Meaning {
   /** Stores the ids with the expression, and adapts its text to new names and numbers. */
   store(): void {
     const { expression } = this;
+    for (const { id, deleted } of this.#references) if (id && deleted) noteReplacement(deleted, id);
     const oldNames = this.#calls.map((call) => call.nameOrNumber);
     const names = this.#calls.map((call, i) => this.#presentName(call, this.#references[i]!.id));
     const idsForNewNames = this.#collect(names);

@@ -9,14 +9,15 @@ import type { NamingCall } from "./naming-calls";
 
 /** The layers of the project before an edit. */
 export interface LayersBefore {
+  /** Includes hidden copies. */
   comps: readonly CompData[];
-  /** The names of the layers, by their ids. */
+  /** The names of the layers that users know, by their ids. */
   names: ReadonlyMap<string, string>;
 }
 
 export function noteLayers(): LayersBefore {
   const comps = [...App.project.comps.values()].map(({ comp, layers }) => ({ comp, layers: [...layers] }));
-  return { comps, names: new Map(comps.flatMap(({ layers }) => layers.map(({ id, name }) => [id, name]))) };
+  return { comps, names: new Map(Project.allLayers().map(({ id, name }) => [id, name])) };
 }
 
 /** A call in an expression that names a deleted layer. */
@@ -65,16 +66,44 @@ interface DeletedLayer {
  * of their deletion. Those that an undo has brought back stay in the list.
  */
 const deletedLayers = new Map<string, DeletedLayer>();
-let projectOfDeletedLayers: symbol | undefined;
+
+/** Ids of the layers that have replaced deleted ones in expressions, by the ids of the deleted ones. */
+const replacements = new Map<string, string>();
+
+let notedProject: symbol | undefined;
+
+function forgetOtherProjects(): void {
+  if (notedProject === App.project.mark) return;
+  notedProject = App.project.mark;
+  deletedLayers.clear();
+  replacements.clear();
+}
+
+/** Notes that expressions use the layer `id` instead of a deleted one. */
+export function noteReplacement(deleted: string, id: string): void {
+  forgetOtherProjects();
+  replacements.set(deleted, id);
+}
+
+/** Returns the layer that has replaced the deleted one in other expressions, if the call can name it. */
+function knownReplacement({ call, id, searchedLayers }: LostCall): Layer | null {
+  const seen = new Set([id]);
+  for (const one of seen) {
+    const layer = App.findLayer(one);
+    if (layer && !layer.rt.dormant)
+      return call.kind === "amplitude" || searchedLayers.includes(layer) ? layer : null;
+    seen.add(replacements.get(one) ?? one);
+  }
+  return null;
+}
 
 function noteDeletedLayers(ids: ReadonlySet<string>, { comps, names }: LayersBefore): void {
-  if (projectOfDeletedLayers !== App.project.mark) deletedLayers.clear();
-  projectOfDeletedLayers = App.project.mark;
+  forgetOtherProjects();
   for (const home of ids.size ? comps : []) {
     for (const layer of home.layers.filter(({ id }) => ids.has(id))) {
       const { id, pieceOf: clip = id } = layer;
       deletedLayers.delete(id);
-      deletedLayers.set(id, { name: names.get(id)!, clip, carriers: carriersIn(home, layer) });
+      deletedLayers.set(id, { name: names.get(id) ?? layer.name, clip, carriers: carriersIn(home, layer) });
     }
   }
 }
@@ -159,21 +188,38 @@ function newlyNamed({ comps, names }: LayersBefore): Layer[] {
   return eachClipOnce(Project.allLayers().filter(isNew));
 }
 
-/** Lets calls that name deleted layers refer to the layers that replace these since the last edit. */
+/**
+ * Returns the calls of layers that the edit has added, for example by pasting them, if the named layers were deleted
+ * earlier. Leaves out calls for which others have waited already: copies wait like their originals.
+ */
+function callsOfAdded(calls: readonly LostCall[], { comps, names }: LayersBefore): LostCall[] {
+  const added = calls.filter(({ id, follower }) => !names.has(id) && !names.has(follower.id));
+  if (!added.length) return [];
+  const users = comps.flatMap(({ comp, layers }) => (comp.hidden ? [] : layers));
+  const named = new Set(users.flatMap((layer) => [...leadersOf(layer)]));
+  return added.filter(({ id }) => !named.has(id));
+}
+
+/** Lets calls that name deleted layers refer to the layers that replace these. */
 export function replaceDeletedLayers(calls: readonly LostCall[], before: LayersBefore): void {
   const justDeleted = calls.filter(({ id }) => before.names.has(id));
-  noteDeletedLayers(new Set(justDeleted.map(({ id }) => id)), before);
+  const ofAdded = callsOfAdded(calls, before);
+  noteDeletedLayers(new Set([...justDeleted, ...ofAdded].map(({ id }) => id)), before);
   const added = calls.length ? newlyNamed(before) : [];
-  if (!added.length && !justDeleted.length) return;
+  if (!added.length && !justDeleted.length && !ofAdded.length) return;
   const successors = new Successors();
   const waiting = new Set(calls);
   const follow = (lost: LostCall, layer: Layer) => {
     lost.follow(layer);
     waiting.delete(lost);
   };
+  for (const lost of ofAdded) {
+    const layer = knownReplacement(lost);
+    if (layer) follow(lost, layer);
+  }
   for (const layer of added)
     for (const lost of successors.callsForNew(layer, [...waiting])) follow(lost, layer);
-  for (const lost of justDeleted.filter((one) => waiting.has(one))) {
+  for (const lost of [...justDeleted, ...ofAdded].filter((one) => waiting.has(one))) {
     const layer = successors.existing(lost);
     if (layer) follow(lost, layer);
   }
