@@ -129,13 +129,17 @@ function drawParts(
   ctx.restore();
 }
 
+/** Texts that are scaled to more than this many times their size look sharp at any place. */
+const MAX_ALIGNED_SCALE = 3;
+
 /**
  * Letters look sharpest if they stand on the edge of a pixel. Returns how far a baseline must be moved for this if the text
  * is scaled by a whole number. Between two whole numbers, the distance changes gradually, so that a text doesn't jump while
  * it grows.
  */
 function shiftToPixelEdge(baseline: number, scale: number): number {
-  const pixelsAt = (wholeScale: number) => Math.round(wholeScale * baseline) - wholeScale * baseline;
+  const pixelsAt = (wholeScale: number) =>
+    wholeScale > MAX_ALIGNED_SCALE ? 0 : Math.round(wholeScale * baseline) - wholeScale * baseline;
   const below = Math.floor(scale);
   const part = scale - below;
   return scale && (pixelsAt(below) * (1 - part) + pixelsAt(below + 1) * part) / scale;

@@ -12,6 +12,7 @@ beforeEach(() => {
 });
 
 const drawing = (row: string, start: number) => clip({ type: "drawing", row, start, dur: 1 });
+const photo = (row: string, start: number) => clip({ type: "image", row, start, dur: 1 });
 
 /** Drags the layers to this angle at a time. */
 function turn(layers: readonly Layer[], t: number, angle: number): void {
@@ -24,6 +25,7 @@ const keyframes = (layer: Layer) => Anim.sorted(layer, "rotation").map(({ t, v }
 
 test("with automatic keyframes, all drawings of a frame-by-frame row move together, also at other times", () => {
   const steps = [0, 1, 2].map((start) => drawing("R1", start));
+  turn([steps[0]!], 0, 5);
   turn(steps, 0, 10);
   turn(steps, 2.5, 60);
   for (const step of steps)
@@ -34,7 +36,7 @@ test("with automatic keyframes, all drawings of a frame-by-frame row move togeth
 });
 
 test("a clip that isn't shown gets no keyframe: without animation it turns as a whole, otherwise it stays", () => {
-  const [shown, later, animated] = [drawing("R1", 0), drawing("R2", 5), drawing("R1", 5)];
+  const [shown, later, animated] = [photo("R1", 0), photo("R1", 5), photo("R1", 6)];
   Anim.setKey(animated!, "rotation", 5, 90);
   turn([shown!, later!, animated!], 0, 10);
   expect([shown!, later!, animated!].map(keyframes)).toEqual([[[0, 10]], [], [[5, 90]]]);

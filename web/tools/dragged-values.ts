@@ -13,8 +13,8 @@ const keyframesOf = ({ keys }: Layer, prop: string): string =>
  * keyframes there. Other clips get no keyframes, because the user wouldn't see how these change the animation: animated
  * clips stay unchanged, and clips without keyframes are changed as a whole.
  *
- * The drawings of a frame-by-frame animation, and the pieces of a cut clip, count as one clip as long as they have the
- * same keyframes. If all of them are dragged, they go on moving together.
+ * The drawings of one row are an animation that is drawn frame by frame, so they count as one clip. So do the pieces of a
+ * cut clip, as long as they have the same keyframes. If all of them are dragged, they move together.
  */
 export class DraggedValues {
   /** The layers that the drag changes. */
@@ -26,10 +26,12 @@ export class DraggedValues {
     readonly prop: string,
   ) {
     const shown = dragged.filter((layer) => isShown(layer, App.state.time));
-    const movesWith = (layer: Layer, other: Layer) =>
-      (layer.row === other.row || isPiece(layer, other)) &&
-      keyframesOf(layer, prop) === keyframesOf(other, prop);
-    const isSeen = (layer: Layer) => shown.some((other) => layer === other || movesWith(layer, other));
+    const areDrawingsOfRow = (layer: Layer, other: Layer) =>
+      layer.type === "drawing" && other.type === "drawing" && layer.row === other.row;
+    const areAlikePieces = (layer: Layer, other: Layer) =>
+      isPiece(layer, other) && keyframesOf(layer, prop) === keyframesOf(other, prop);
+    const isSeen = (layer: Layer) =>
+      shown.some((other) => areDrawingsOfRow(layer, other) || areAlikePieces(layer, other));
     this.#withoutKeys = new Set(dragged.filter((layer) => !isSeen(layer)));
     this.layers = dragged.filter((layer) => !this.#withoutKeys.has(layer) || !Anim.hasKeys(layer, prop));
   }

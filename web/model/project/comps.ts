@@ -61,7 +61,7 @@ export const comps = {
     const { comps, rootId, openId } = App.project;
     const data = comps.get(id);
     if (!data || id === rootId || id === openId || data.comp === Inplace.dispComp()) return false;
-    const hosted = Project.allLayers().some((layer) => hostedComp(layer) === id);
+    const hosted = Project.storedLayers().some((layer) => hostedComp(layer) === id);
     if (hosted || layersAside().some(({ data }) => data?.compId === id)) {
       UI.toast(IN_USE, "error");
       return false;

@@ -1,16 +1,13 @@
 import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { defaultComp } from "../comp";
-import { commitWorks, History } from "../history/api";
+import { commitWorks } from "../history/api";
 import { dropInvalid } from "../mend";
 import { isCounterpart } from "../pieces";
 import { namedBy } from "../refs";
 import { documentUpgrades, Project } from "./api";
-import { changesFromNow } from "./format/snapshot";
-import { compsInReach, compsWithin, hostedComp } from "./nesting";
+import { compsInReach, hostedComp } from "./nesting";
 import { offsetAt } from "./timing";
-import { compIn, timeInside } from "./within";
 
 declare module "../../core/records" {
   interface Composition {
@@ -20,10 +17,8 @@ declare module "../../core/records" {
      *
      * `whole` is the id of a hidden copy of the composition as it was before the cut. If the clip is made longer
      * again, the layers that the cut has taken come back from this copy. Missing if the cut took no layers.
-     *
-     * `edited`: whether the user has edited the composition since the cut. The next cut then needs a new copy.
      */
-    cut?: { from?: number; to?: number; duration: number; whole?: string; edited?: boolean };
+    cut?: { from?: number; to?: number; duration: number; whole?: string };
   }
   interface Layer {
     /** Start, end and fades of the layer before it was shortened together with its composition. */
@@ -83,7 +78,7 @@ documentUpgrades.add({
     unhideShown(comps);
     for (const { comp, layers } of comps) {
       dropInvalid(comp, { cut: {} });
-      dropInvalid(comp.cut ?? {}, { from: 0, to: 0, duration: 0, whole: "", edited: true });
+      dropInvalid(comp.cut ?? {}, { from: 0, to: 0, duration: 0, whole: "" });
       for (const layer of layers) {
         dropInvalid(layer, { uncut: {} });
         dropInvalid(layer.uncut ?? {}, { start: 0, fadeIn: 0, end: 0, fadeOut: 0 });
@@ -161,31 +156,6 @@ export function counterpartIn(layers: readonly Layer[], layer: Layer): Layer | u
   return all.find((one) => isSeen(one, { from: layer.start, to: Project.layerEnd(layer) })) ?? all[0];
 }
 
-/** Whether a cut at this time takes whole layers from one of the parts, also inside nested compositions. */
-const takesLayers = ({ layers }: CompData, time: number): boolean =>
-  layers.some((layer) => {
-    const inner = Project.getCompData(hostedComp(layer));
-    const isCut = layer.start < time - EPS && Project.layerEnd(layer) > time + EPS;
-    return !isCut || (inner && !inner.comp.swOf && takesLayers(inner, timeInside([layer], time)));
-  });
-
-/**
- * The composition that the clip shows is about to be cut. Returns a hidden copy from which the parts can take layers back
- * later; null if the cut at this time takes no layers.
- *
- * The clip is copied too, because it may contain data about these layers, such as the motions of a character. Its copy is
- * in a hidden composition of its own.
- */
-export function keepWhole(clip: Layer, data: CompData, time: number): CompData | null {
-  const whole = Project.getCompData(data.comp.cut?.whole);
-  if (whole && !data.comp.cut?.edited) return whole;
-  if (!whole && !takesLayers(data, time)) return null;
-  const layers = Project.copyLayers([clip], { comps: [...compsWithin([data.comp.id])], hidden: true });
-  const id = Project.allocCompId();
-  App.project.comps.set(id, { comp: { ...defaultComp(), id, hidden: true }, layers });
-  return compIn(layers[0]!);
-}
-
 /** Deletes hidden copies when the last part that could take something back from them is deleted. */
 commitWorks.add({
   id: "unneeded-copies",
@@ -195,28 +165,4 @@ commitWorks.add({
     const needed = hidden.length ? compsInReach() : new Set();
     for (const { id } of hidden) if (!needed.has(id)) App.project.comps.delete(id);
   },
-});
-
-/** Notes that parts of cut clips were edited if `isChanged` returns true for a composition in them. */
-function noteEdited(isChanged: (id: string) => boolean, isPart = (_: Composition) => true): void {
-  for (const { id, comp } of Project.allComps()) {
-    if (!comp.cut?.whole || comp.cut.edited || !isPart(comp)) continue;
-    if ([...compsWithin([id])].some(isChanged)) comp.cut.edited = true;
-  }
-}
-
-commitWorks.add({
-  id: "edited-parts",
-  order: 14,
-  begin: () => ({
-    isChanged: changesFromNow(),
-    cuts: new Set(Project.allComps().map(({ comp }) => comp.cut)),
-  }),
-  // An edit that cuts a composition changes it too, but gives it a new `cut`.
-  run: ({ isChanged, cuts }) => noteEdited(isChanged, ({ cut }) => cuts.has(cut)),
-});
-
-App.on("history:changed", () => {
-  const painted = Project.compIdOf(History.undoStack.at(-1)?.pixLayer);
-  if (painted) noteEdited((id) => id === painted);
 });

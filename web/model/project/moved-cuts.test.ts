@@ -9,6 +9,8 @@ import { compIn, timeInside } from "./within";
 const END = 10;
 const FRAME_RATES = [30, 25, 12];
 const { timeOfFrame } = util;
+/** The longest frame of all scenes. */
+const FRAME = 1 / Math.min(...FRAME_RATES);
 
 /** Creates a generator of random numbers from 0 to `below`. The same seed gives the same numbers. */
 function numbers(seed: number): (below: number) => number {
@@ -23,11 +25,18 @@ type Numbers = ReturnType<typeof numbers>;
 
 const frameIn = (next: Numbers, from: number, to: number) => util.snapTime(from + next(to - from));
 
+/** Ids of the compositions that `scene` has finished. */
+let finished: string[] = [];
+
 /**
- * Creates a scene with random clips and scenes. With `linked`, some of them are cut or moved by a parent. Returns a
- * clip that shows the scene.
+ * Creates a scene with random clips and scenes. Some scenes inside it are shown by several clips. With `linked`, some
+ * clips are cut or moved by a parent. Returns a clip that shows the scene.
  */
 function scene(next: Numbers, name: string, linked: boolean): Layer {
+  if (name.length < 2) finished = [];
+  const uncut = finished.filter((id) => !Project.getCompData(id)!.comp.cut);
+  const known = next(2) < 1 ? uncut[Math.floor(next(uncut.length))] : undefined;
+  if (known) return clip({ type: "comp", name, data: { compId: known }, dur: END });
   const compId = Project.createComp({ name, fps: FRAME_RATES[Math.floor(next(FRAME_RATES.length))]! });
   Project.withComp(compId, () => {
     for (let i = 0; i < 2 + next(5); i++) {
@@ -41,6 +50,7 @@ function scene(next: Numbers, name: string, linked: boolean): Layer {
       if (next(4) < 1) Project.split(layer, frameIn(next, start, Project.layerEnd(layer)));
     }
   });
+  finished.push(compId);
   return clip({ type: "comp", name, data: { compId }, dur: END });
 }
 
@@ -101,22 +111,39 @@ test("however a scene is cut and its cuts are moved, the film stays the same", (
   }
 });
 
-/** Returns the names of all pictures that are seen at a time, at any depth, with the times in their sources. */
-const pictures = (layers: readonly Layer[], t: number): string[] =>
+/** Calls `describe` for all layers that are seen at a time, at any depth, with the names of the scenes around them. */
+const eachSeen = (
+  layers: readonly Layer[],
+  t: number,
+  describe: (layer: Layer, path: string, t: number) => string[],
+  path = "",
+): string[] =>
   layers
     .filter((layer) => layer.start <= t && t < Project.layerEnd(layer))
     .flatMap((layer) => {
-      const inner = compIn(layer);
-      return inner
-        ? pictures(inner.layers, timeInside([layer], t))
-        : `${layer.name} ${(layer.srcOffset + t - layer.start).toFixed(2)}`;
+      const inside = layer.name === "Nhóm" ? path : `${path}${layer.name}/`;
+      const inner = compIn(layer)?.layers ?? [];
+      return [...describe(layer, path, t), ...eachSeen(inner, timeInside([layer], t), describe, inside)];
     });
 
 const TIMES = Array.from({ length: END * 10 - 1 }, (_, i) => timeOfFrame(3 * i) + 1e-3);
 
+/** Returns the pictures that are seen at a time, with the times in their sources. */
+const pictures = (time: number): string[] =>
+  eachSeen(App.project.layers, time, (layer, path, t) =>
+    compIn(layer) ? [] : [`${path}${layer.name} ${(layer.srcOffset + t - layer.start).toFixed(2)}`],
+  ).sort();
+
+/** Returns what was deleted from the scenes that are seen at a time. `editPart` adds it to the names of the scenes. */
+const deletedAt = (time: number): string[] =>
+  eachSeen(App.project.layers, time, (layer, path) => {
+    const [, ...deleted] = compIn(layer)?.comp.name.split(" ") ?? [];
+    return deleted.map((name) => `${layer.name === "Nhóm" ? path : `${path}${layer.name}/`}${name}`);
+  });
+
 /**
- * Groups random layers in a part of the scene, or deletes one. Adds the name of the deleted one to that of the part,
- * from which later parts get it.
+ * Groups random layers in a part of the scene, or deletes one. Adds the name of the deleted one to that of its
+ * composition, from which copies get it.
  */
 function editPart(next: Numbers): void {
   const part = parts()[Math.floor(next(parts().length))]!;
@@ -125,30 +152,49 @@ function editPart(next: Numbers): void {
     const chosen = App.project.layers.filter(() => next(2) < 1);
     if (next(2) < 1) Project.precompose(chosen, "Nhóm");
     else if (chosen[0] && chosen[0].name !== "Nhóm") {
-      part.name += ` ${chosen[0].name}`;
+      App.project.comp.name += ` ${chosen[0].name}`;
       Project.removeLayers([chosen[0].id]);
     }
   });
 }
 
-test("when cuts are moved, what was deleted in a part stays away there, and all else is seen as before", () => {
+test("when cuts are moved, what was deleted in a scene stays away there, and all else is seen as before", () => {
   for (let seed = 1; seed <= 200; seed++) {
     const next = numbers(seed);
     Project.newProject();
     scene(next, "S", false);
     App.edit("Hàng", () => App.Tracks.normalizeAll());
-    const before = TIMES.map((t) => pictures(App.project.layers, t));
+    const before = TIMES.map(pictures);
     for (let i = 0; i < 10; i++) App.edit("Sửa", () => (next(2) < 1 ? editCuts : editPart)(next));
     const expected = TIMES.map((t, i) => {
-      const [, ...deleted] = parts()
-        .findLast(({ start }) => start <= t)!
-        .name.split(" ");
-      return before[i]!.filter((name) => !deleted.some((one) => name.startsWith(one))).sort();
+      const deleted = deletedAt(t);
+      return before[i]!.filter((name) => !deleted.some((one) => name.startsWith(one)));
     });
-    expect(
-      TIMES.map((t) => pictures(App.project.layers, t).sort()),
-      `seed ${seed}`,
-    ).toEqual(expected);
+    expect(TIMES.map(pictures), `seed ${seed}`).toEqual(expected);
+  }
+});
+
+test("each clip that no cut goes through shows the same composition in all parts, however the cuts are moved", () => {
+  for (let seed = 1; seed <= 200; seed++) {
+    const next = numbers(seed);
+    Project.newProject();
+    const whole = compIn(scene(next, "S", false))!;
+    App.edit("Hàng", () => App.Tracks.normalizeAll());
+    const scenes = whole.layers.filter(compIn).map((layer) => ({ ...layer }));
+    const cuts = new Set<number>();
+    for (let i = 0; i < 10; i++) {
+      const known = new Set(parts().map(({ id }) => id));
+      App.edit("Sửa", () => editCuts(next));
+      for (const { id, start } of parts()) if (!known.has(id)) cuts.add(start);
+    }
+    const wholes = Project.allComps().flatMap(({ comp }) => comp.cut?.whole ?? []);
+    expect(wholes.every((id) => Project.getCompData(id)!.comp.hidden)).toBe(true);
+    const isCut = ({ start, dur }: Layer) =>
+      [...cuts].some((cut) => start < cut + FRAME && cut - FRAME < start + dur);
+    for (const { name, data } of scenes.filter((one) => !isCut(one))) {
+      const same = parts().flatMap((part) => compIn(part)!.layers.filter((one) => one.name === name));
+      expect(new Set(same.map((one) => one.data.compId)), `seed ${seed}`).toEqual(new Set([data.compId]));
+    }
   }
 });
 

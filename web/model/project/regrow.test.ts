@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { usersOf } from "../ref-users";
 import { passRefsOn, refs } from "../refs";
 import { clip } from "../test-kit";
@@ -108,18 +109,41 @@ test("when a cut is moved, each part keeps what the user has deleted and added t
   expect(spans(host)).toEqual(["nhà 0+10 from 0"]);
 });
 
-test("an old ending that was deleted doesn't cover a new one, however the clip is drawn out", () => {
-  for (const ends of [[10], [5.5, 10], [7, 10]]) {
-    Project.newProject();
+const LAST_FRAME = util.timeOfFrame(119);
+
+test.each([
+  [6, [10]],
+  [6, [5.5, 10]],
+  [6, [7, 10]],
+  [LAST_FRAME, [10]],
+])(
+  "an old ending that was deleted doesn't cover a new one from %d s on, drawn out to %j s",
+  (start, ends) => {
     const [host, second] = cutScene();
     App.edit("Xóa", () => Project.removeLayers([second.id]));
     inside(host, () => {
       remove("cây", "gà");
-      clip({ name: "kết", start: 6, dur: 3 });
+      clip({ name: "kết", start, dur: 3 });
     });
     for (const end of ends) dragEdges(host, 0, end);
-    expect(spans(host)).toEqual(["nhà 0+10 from 0", "kết 6+3 from 0"]);
-  }
+    expect(spans(host)).toEqual(["nhà 0+10 from 0", `kết ${start}+3 from 0`]);
+  },
+);
+
+test("a new opening that ends on the first frame that a part shows isn't covered by the old one", () => {
+  const [host, second] = cutScene();
+  App.edit("Xóa", () => Project.removeLayers([host.id]));
+  inside(second, () => clip({ name: "mở", start: 1, dur: util.timeOfFrame(91) }));
+  dragEdges(second, 0, 10);
+  expect(compOf(second).layers.map(({ name }) => name)).not.toContain("gà");
+});
+
+test("a drawing for the last frame before the cut is no new ending", () => {
+  const [host, second] = cutScene();
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  inside(host, () => clip({ name: "nét", start: LAST_FRAME, dur: util.timeOfFrame(1) }));
+  dragEdges(host, 0, 10);
+  expect(spans(host)).toContain("trời 5+5 from 0");
 });
 
 test("what the next part shows comes along, although something was added behind the cut", () => {
@@ -151,14 +175,11 @@ test("a new ending isn't covered by the old one of a scene inside the scene, but
   expect(spans(compOf(host).layers.find(({ name }) => name === "Cảnh")!)).toEqual(["nhà 0+10 from 0"]);
 });
 
-test("parts share the hidden copy from which they take layers back, until one of them is edited", () => {
+test("what is deleted between two cuts stays away from the parts that the second one makes", () => {
   const [, second] = cutScene();
-  const hidden = () => new Set(Project.allComps().flatMap(({ comp }) => comp.cut?.whole ?? []));
   const third = App.edit("Chia", () => Project.split(second, 6))!;
-  expect(hidden().size).toBe(1);
   inside(third, () => remove("cây"));
   const last = App.edit("Chia", () => Project.split(third, 8))!;
-  expect(hidden().size).toBe(2);
   dragEdges(last, 6, 10);
   expect(spans(last).sort()).toEqual(["nhà 6+4 from 6", "trời 6+4 from 1"]);
 });
@@ -359,7 +380,7 @@ test("edits of a scene that a damaged file marks as a hidden copy can be undone 
   expect(layers().map(({ name }) => name)).toEqual(["mới", "mới"]);
 });
 
-test("layers that come back are on their old rows, and independent of the other part", () => {
+test("layers that come back are on their old rows, and hang on nothing in the other part", () => {
   const host = nest("Cảnh", () => {
     for (const start of [0, 4, 6]) clip({ name: `nét ${start}`, start, dur: start ? 2 : 4, row: "R1" });
     Object.assign(
@@ -384,7 +405,59 @@ test("layers that come back are on their old rows, and independent of the other 
   ]);
   expect(named("Trong").parent).toBeFalsy();
   expect(spans(named("Trong"))).toEqual(["a 0+5 from 0"]);
-  expect(named("Trong").data.compId).not.toBe(named("Trong", compOf(second).layers).data.compId);
+});
+
+/** Creates a scene in which clips show the same cat at these times, and cuts it at 4 s. Returns both parts and the cat. */
+function sceneWithCat(...times: [start: number, end: number][]): [Layer, Layer, string] {
+  const cat = Project.createComp({ name: "Mèo" });
+  Project.withComp(cat, () => clip({ name: "đuôi", dur: 10 }));
+  const host = nest("Cảnh", () => {
+    clip({ name: "nhà", dur: 10 });
+    for (const [start, end] of times)
+      clip({ type: "comp", name: `mèo ${start}`, start, dur: end - start, data: { compId: cat } });
+  });
+  App.Tracks.normalizeAll();
+  return [host, App.edit("Chia", () => Project.split(host, 4))!, cat];
+}
+
+const reopen = () => Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
+
+test.each<[string, [number, number][], (second: Layer) => void]>([
+  ["behind the cut", [[5, 9]], () => {}],
+  [
+    "behind it, beside one that the cut goes through",
+    [
+      [2, 6],
+      [5, 9],
+    ],
+    () => {},
+  ],
+  ["behind it, if the other part is cut there too", [[5, 9]], (second) => Project.split(second, 7)],
+  ["behind it, if the other part was deleted", [[5, 9]], (second) => Project.removeLayers([second.id])],
+])("a clip %s comes back with the present look of what it shows", (_, times, work) => {
+  const [{ id }, second, cat] = sceneWithCat(...times);
+  App.edit("Sửa", () => work(second));
+  App.edit("Tô", () => void (Project.getCompData(cat)!.layers[0]!.name = "đuôi mới"));
+  reopen();
+  const host = App.getLayer(id)!;
+  dragEdges(host, 0, 10);
+  const shown = compOf(host).layers.find(({ name }) => name === "mèo 5")!;
+  const [tail] = compOf(shown).layers;
+  expect([shown.data.compId, tail!.name, tail!.dur >= shown.dur]).toEqual([cat, "đuôi mới", true]);
+});
+
+test("a composition that may come back can't be deleted, and doesn't come back into itself", () => {
+  const [host, second, cat] = sceneWithCat([5, 9]);
+  App.edit("Xóa", () => {
+    Project.removeLayers([second.id]);
+    Project.removeComp(second.data.compId!);
+  });
+  expect(App.edit("Xóa", () => Project.removeComp(cat))).toBe(false);
+  App.edit("Lồng", () =>
+    Project.withComp(cat, () => clip({ type: "comp", name: "Cảnh", dur: 4, data: { ...host.data } })),
+  );
+  dragEdges(host, 0, 10);
+  expect(spans(host)).toEqual(["nhà 0+10 from 0"]);
 });
 
 test("a clip whose first piece comes back keeps its place in the stack", () => {

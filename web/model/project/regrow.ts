@@ -12,7 +12,7 @@ import { commitWorks } from "../history/api";
 import { Inplace } from "../inplace/api";
 import { isVisual } from "../layer";
 import { isCounterpart, piecesOf } from "../pieces";
-import { type RefMaps, remapRefs } from "../refs";
+import type { RefMaps } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project } from "./api";
 import {
@@ -59,8 +59,15 @@ function otherPartsHave(clip: Layer): Sides {
 /** Whether the user has made something behind a limit of the composition. Sounds don't count. */
 function hasNewBehind(side: keyof Sides, { comp, layers }: CompData, whole: CompData): boolean {
   const { from, to } = limitsOf(comp);
-  const isBehind = (layer: Layer) =>
-    side === "to" ? layer.start > to - TOLERANCE : Project.layerEnd(layer) < from + TOLERANCE;
+  // Users begin a new ending on the last frame that they see, because behind it, nothing is shown.
+  const last = floorToFrame(to - util.timeOfFrame(1), comp.fps);
+  const first = ceilToFrame(from + util.timeOfFrame(1), comp.fps);
+  const isBehind = (layer: Layer) => {
+    const [start, end] = [layer.start, Project.layerEnd(layer)];
+    return side === "to"
+      ? start > last - TOLERANCE && end > to + TOLERANCE
+      : end < first + TOLERANCE && start < from - TOLERANCE;
+  };
   const isNew = (layer: Layer) =>
     isVisual(layer) && !whole.layers.some((original) => standsFor(layer, original));
   return layers.some((layer) => isBehind(layer) && isNew(layer));
@@ -80,9 +87,7 @@ function forgetCut(side: keyof Sides, data: CompData | null): void {
   delete cut[side];
 }
 
-const compsShownBy = (layers: readonly Layer[]): string[] => [
-  ...compsWithin(layers.flatMap((layer) => hostedComp(layer) ?? [])),
-];
+const isHidden = (id: string | null): boolean => Boolean(Project.getCompData(id)?.comp.hidden);
 
 /** Puts a layer that comes back on its old timeline row, and under the layer that was above it. */
 function insert(copy: Layer, original: Layer, { comp, layers }: CompData, whole: CompData): void {
@@ -115,11 +120,16 @@ function placeOrphans(
   });
 }
 
+/** Returns the ids of the hidden compositions that the layers show, directly or at any depth. */
+const hiddenCompsIn = (layers: readonly Layer[]): string[] =>
+  [...compsWithin(layers.flatMap((layer) => hostedComp(layer) ?? []))].filter(isHidden);
+
 /**
- * Returns the composition that corresponds to the hidden one `id` in the part of a cut clip that contains the
- * composition `home`.
+ * Returns the composition that corresponds to `id` in the part of a cut clip that contains the composition `home`. This is
+ * another one only if `id` is a hidden copy.
  */
 function shownInstead(id: string | null, home: string): CompData | null | undefined {
+  if (!isHidden(id)) return Project.getCompData(id);
   const next = (data: CompData | null | undefined, layer: Layer) => {
     const same = data && counterpartIn(data.layers, layer);
     return same && compIn(same);
@@ -146,27 +156,29 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
   // If the user has deleted a piece of a clip that was cut in the composition, the other pieces stay away too.
   const isDeleted = (layer: Layer) =>
     [...known].some((one) => isCounterpart(one, layer)) && !layers.some((one) => standsFor(one, layer));
+  // Since the cut, the user may have put this composition into one that would come back here.
+  const isAround = (layer: Layer) => Project.compUses(hostedComp(layer) ?? "", data.comp.id);
   const originals = whole.layers.filter(
-    (layer) => needed.has(layer) && !known.has(layer) && !isDeleted(layer),
+    (layer) => needed.has(layer) && !known.has(layer) && !isDeleted(layer) && !isAround(layer),
   );
   if (!originals.length) return;
   const shownComp = (id: string | null) => shownInstead(id, data.comp.id);
   // References to missing layers only stay if they may lead to other compositions. The user may have replaced a missing
   // sound by one with the same name.
   const layer: RefMaps["layer"] = (id, ifUncopied) => {
+    const home = Project.compIdOf(id);
+    if (home && !isHidden(home)) return id;
     const original = App.findLayer(id);
-    const there = shownComp(Project.compIdOf(id))?.layers ?? [];
+    const there = shownComp(home)?.layers ?? [];
     const isNamesake = ({ type, name }: Layer) => type === original?.type && name === original.name;
     const own =
       (original && counterpartIn(there, original)) ??
       (ifUncopied === "namesake" ? there.find(isNamesake) : undefined);
     return own?.id ?? (ifUncopied && ifUncopied !== "together" ? id : null);
   };
-  const comps = compsShownBy(originals);
-  const hidden = data.comp.hidden;
-  const copies = Project.copyLayers(originals, { piece: true, comps, hidden, outside: { layer } });
-  const inside = compsShownBy(copies).flatMap((id) => Project.getCompData(id)?.layers ?? []);
-  remapRefs([...copies, ...inside], { comp: (id) => shownComp(id)?.comp.id ?? id });
+  const comp: RefMaps["comp"] = (id) => shownComp(id)?.comp.id ?? id;
+  const options = { comps: hiddenCompsIn(originals), hidden: data.comp.hidden, outside: { layer, comp } };
+  const copies = Project.copyLayers(originals, { piece: true, ...options });
   for (const [i, copy] of copies.entries()) {
     const original = originals[i]!;
     // Parts of a clip that was cut inside the composition belong together again.
@@ -208,7 +220,9 @@ function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
       to: grows.to ? to : before.to,
     });
   }
-  for (const layer of layers) regrowInside(layer, kept);
+  // Hidden copies may show compositions that the user sees elsewhere too.
+  const mayGrow = (layer: Layer) => !comp.hidden || isHidden(hostedComp(layer));
+  for (const layer of layers) if (mayGrow(layer)) regrowInside(layer, kept);
   Tracks.normalize(layers, comp);
 }
 

@@ -2,7 +2,6 @@ import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { markPieces } from "../pieces";
-import { passRefsOn, remapRefs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SplitOptions } from "./api";
 import { insertAt } from "./copies";
@@ -12,14 +11,13 @@ import {
   cutStart,
   EPS,
   isSeen,
-  keepWhole,
   limitsOf,
   makeWhole,
   neededIn,
   type Span,
 } from "./cut-comps";
 import { changedStructure } from "./layers";
-import { hostedComp } from "./nesting";
+import { cutInside, keepWhole, ownComp, ownCompWithReferences } from "./own-comps";
 import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
 import { compIn, timeInside } from "./within";
 
@@ -50,61 +48,6 @@ function shareRow(first: Layer, second: Layer): void {
 }
 
 /**
- * Returns the id of the nested composition to be cut together with the layer; null if there is none. Switch layers
- * (which show one of several pictures) are not cut inside, because their pictures don't follow each other in time.
- */
-function cutInside(layer: Layer): string | null {
-  const id = hostedComp(layer);
-  const comp = Project.getCompData(id)?.comp;
-  return comp && !comp.swOf ? id : null;
-}
-
-const isShared = (layer: Layer, id: string): boolean =>
-  Project.allLayers().some((other) => other !== layer && hostedComp(other) === id);
-
-/** Gives the layer its own copy of a nested composition that other layers also use. Returns the composition. */
-function ownComp(layer: Layer): CompData | null {
-  const id = cutInside(layer);
-  if (!id) return null;
-  if (isShared(layer, id)) {
-    // The layer's data may refer to layers inside the nested composition. So let `copyLayers` copy both the layer and
-    // the composition: the data of the copied layer then refer to the copied composition. These data replace the data
-    // of the original layer.
-    const [copy] = Project.copyLayers([layer], { comps: [id] });
-    remapRefs([copy!], { layer: (one) => (one === copy!.id ? layer.id : one) });
-    if (layer.origin) copy!.origin = layer.origin;
-    const { id: _, rt: __, pieceOf: ___, ...fields } = copy!;
-    for (const name of Object.keys(layer)) {
-      if (!(name in copy!) && name !== "row") delete (layer as unknown as Record<string, unknown>)[name];
-    }
-    Object.assign(layer, fields);
-  }
-  return Project.getCompData(hostedComp(layer));
-}
-
-/** Returns all compositions in which the composition `id` is visible through `layer`, directly or at any depth. */
-const compsShowing = (layer: Layer, id: string): CompData[] =>
-  Project.allComps().filter(({ comp }) => comp.id !== id && Project.compPath(comp.id, id)?.includes(layer));
-
-/**
- * If other clips show the same nested composition as `layer`, gives `layer` its own copy. Layers of the outer
- * compositions may refer to layers in the nested one, for example to link their movements. These references are
- * changed to the layers of the copy.
- */
-function ownCompWithReferences(layer: Layer): CompData | null {
-  const before = Project.getCompData(cutInside(layer));
-  if (!before || !isShared(layer, before.comp.id)) return ownComp(layer);
-  const { id } = before.comp;
-  const outerComps = compsShowing(layer, id);
-  const own = ownComp(layer)!;
-  const copies = new Map(before.layers.map((one, i) => [one.id, own.layers[i]!.id]));
-  const outside = outerComps.flatMap(({ layers }) => layers);
-  const followers = outside.filter((one) => !Project.compUses(hostedComp(one) ?? "", id));
-  passRefsOn(copies, { instead: true, among: new Set(followers) });
-  return own;
-}
-
-/**
  * Deletes all layers that aren't needed between the `limits`. `whole` contains the composition as it was before the
  * cut.
  */
@@ -119,7 +62,7 @@ function keepBetween(data: CompData, limits: Partial<Span>, whole: CompData | nu
     else if (!isSeen(layer, span)) makeWhole(layer, comp);
   }
   data.layers = data.layers.filter((layer) => needed.has(layer));
-  comp.cut = { duration: comp.duration, ...comp.cut, ...limits, whole: whole?.comp.id, edited: undefined };
+  comp.cut = { duration: comp.duration, ...comp.cut, ...limits, whole: whole?.comp.id };
 }
 
 /** Returns the composition that the layer shows in the copy `whole` of its composition. */

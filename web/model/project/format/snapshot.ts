@@ -189,20 +189,6 @@ class CompCopier {
 }
 
 /**
- * Returns a function that tells whether a composition has changed since the last snapshot before this call. Every edit
- * begins with a snapshot.
- */
-export function changesFromNow(): (id: string) => boolean {
-  const before = new Map(lastComps.map((kept) => [kept.comp.id, kept]));
-  return (id) => {
-    const [data, kept] = [Project.getCompData(id), before.get(id)];
-    if (!data || !kept || data.layers.length !== kept.layers.length) return true;
-    const isSame = (layer: Layer, i: number) => sameRecord(layer, kept.layers[i]!, OMITTED_LAYER_FIELDS);
-    return !sameRecord(data.comp, kept.comp, OMITTED_COMP_FIELDS) || !data.layers.every(isSame);
-  };
-}
-
-/**
  * Restores the document of a snapshot. Unchanged compositions and layers of the present document are kept; all others
  * become new objects.
  */

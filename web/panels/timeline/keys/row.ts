@@ -125,10 +125,13 @@ selectedKinds.add({
   id: "property",
   order: 60,
   name: "một thuộc tính",
-  has() {
+  has: () => App.state.selection.includes(App.state.selectedProp?.layerId ?? ""),
+  // When the user has deleted the last keyframe, the row vanishes. Keys then mean the clip, which is still marked as
+  // selected. But a second Delete, pressed too often, must not delete it.
+  leaves(action) {
     const { layerId, prop = "" } = App.state.selectedProp ?? {};
-    const layer = App.getSelectedLayers().find(({ id }) => id === layerId);
-    return layer !== undefined && !isRowHidden(layer, prop);
+    const layer = App.getLayer(layerId);
+    return action !== "delete" && layer !== null && isRowHidden(layer, prop);
   },
   leave() {
     if (!App.state.selectedProp) return;

@@ -141,10 +141,11 @@ export function pressRows(tl: Timeline, event: PointerEvent): void {
   } else Gestures.startMarquee?.(tl, event);
 }
 
-function layerMenu(tl: TimelineView, event: MouseEvent, clip: Layer): void {
+/** `pressed`: the clip on which the menu opens. Undefined if it opens on the row's header: commands then mean the row. */
+function layerMenu(tl: TimelineView, event: MouseEvent, clip: Layer, pressed?: Layer): void {
   if (!isSelected(clip.id)) setClips(tl, [clip.id]);
   const entries = commands.registered().filter((command) => command.contexts?.includes("layer"));
-  const items = App.LayerMenu?.build(clip) ?? entries.map((command) => UI.commandItem(command.id));
+  const items = App.LayerMenu?.build(pressed) ?? entries.map((command) => UI.commandItem(command.id));
   UI.popupMenu(items, event.clientX, event.clientY);
 }
 
@@ -157,7 +158,7 @@ function menuOfRows(tl: TimelineView, event: MouseEvent): boolean {
   const bar = target.closest<HTMLElement>(".tl-bar");
   const clip = bar ? App.getLayer(bar.dataset.id) : target.closest(".tl-head") && tl.api.activeClip(row);
   if (clip) {
-    layerMenu(tl, event, clip);
+    layerMenu(tl, event, clip, bar ? clip : undefined);
     return true;
   }
   const { clientX, clientY } = event;

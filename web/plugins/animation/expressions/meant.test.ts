@@ -113,7 +113,7 @@ test.each([
   "%s follows the copy that replaces a deleted layer, until this is pasted again",
   (text, renamed, pasted) => {
     enter(text);
-    addOnTop({ name: "A", rotation: 8 });
+    addOnTop({ name: "Khác", rotation: 8 });
     const copy = edit(() => Project.duplicate(App.getLayer(one.id)!));
     edit(() => void (App.getLayer(copy.id)!.rotation = 7));
     App.LayerClip.cut([App.getLayer(one.id)!]);
@@ -129,7 +129,12 @@ test.each([
   },
 );
 
-test("a deleted layer isn't replaced by that of another character, but a new one replaces it in all expressions", () => {
+const tie = (parent: Layer, ...layers: Layer[]) =>
+  edit(() => {
+    for (const { id } of layers) App.getLayer(id)!.parent = parent.id;
+  });
+
+test("a deleted layer isn't replaced by that of another character, but by a new one that is tied to its own", () => {
   enter("thisComp.layer('A').rotation");
   const alike = edit(() => Project.duplicate(App.getLayer(follower.id)!));
   const [copy] = edit(() => Project.duplicateAll([follower, one].map(({ id }) => App.getLayer(id)!))) as [
@@ -138,7 +143,10 @@ test("a deleted layer isn't replaced by that of another character, but a new one
   ];
   edit(() => Project.removeLayers([one.id]));
   expect([rotationOf(follower), rotationOf(copy)]).toEqual(['Error: Không tìm thấy lớp "A"', 1]);
-  addOnTop({ name: "A", rotation: 7 });
+  const better = addOnTop({ name: "A", rotation: 7 });
+  const missing = 'Error: Không tìm thấy lớp "A"';
+  expect([follower, alike, copy].map((layer) => rotationOf(layer))).toEqual([missing, missing, 1]);
+  tie(follower, better, alike);
   expect([follower, alike, copy].map((layer) => rotationOf(layer))).toEqual([7, 7, 1]);
 });
 
@@ -224,10 +232,12 @@ test("the copy that has replaced a deleted layer is followed still when a furthe
 
 test("a better copy also replaces the deleted one in a copy of the whole figure", () => {
   enter("thisComp.layer('A').rotation");
-  const better = edit(() => Project.duplicate(one));
-  edit(() => void (better.rotation = 7));
+  const body = App.project.layers.find(({ name }) => name === "B")!;
+  tie(body, follower, one);
+  const better = edit(() => Project.duplicate(App.getLayer(one.id)!));
+  edit(() => void (App.getLayer(better.id)!.rotation = 7));
   const [copy, , oldOne] = edit(() =>
-    Project.duplicateAll([follower, better, one].map(({ id }) => App.getLayer(id)!)),
+    Project.duplicateAll([follower, better, one, body].map(({ id }) => App.getLayer(id)!)),
   );
   edit(() => Project.removeLayers([oldOne!.id]));
   expect(rotationOf(copy!)).toBe(7);
@@ -254,6 +264,7 @@ test.each(["'A'", "'A' + ''"])("a clip that was cut is followed from part to par
   expect([rotationOf(follower, 1), rotationOf(follower, 3)]).toEqual([1, 6]);
 });
 
+const NO_SOUND = "Error: Không có lớp biên độ trong bố cục";
 const sound = (level: number, index = 0) =>
   edit(() => {
     const data = { fps: 1, values: btoa(String.fromCharCode(level)) };
@@ -266,19 +277,23 @@ test("amplitude() goes on meaning the sound of its own character, also after thi
   sound(0);
   expect(rotationOf(follower)).toBe(100);
   const [copy, copiedVoice] = edit(() => Project.duplicateAll([follower, voice])) as [Layer, Layer];
-  sound(51, App.project.layers.length);
+  const next = sound(51, App.project.layers.length);
   edit(() => Project.removeLayers([copiedVoice.id]));
+  expect([rotationOf(follower), rotationOf(copy)]).toEqual([100, NO_SOUND]);
+  tie(copy, next);
   expect([rotationOf(follower), rotationOf(copy)]).toEqual([100, 20]);
 });
 
-test("a deleted sound isn't replaced by that of another mouth, but by the next recording", () => {
+test("a deleted sound isn't replaced by that of another mouth, but by the next one that is tied to its own", () => {
   const voice = sound(255);
   enter("amplitude() * 100");
   const mouth = addOnTop({ links: [{ prop: "scale", amp: sound(102).id, min: 100, max: 130, thr: 0 }] });
   edit(() => Project.precompose([mouth], "Cô ấy"));
   edit(() => Project.removeLayers([voice.id]));
-  expect(rotationOf(follower)).toBe("Error: Không có lớp biên độ trong bố cục");
-  sound(51);
+  expect(rotationOf(follower)).toBe(NO_SOUND);
+  const next = sound(51);
+  expect(rotationOf(follower)).toBe(NO_SOUND);
+  tie(follower, next);
   expect(rotationOf(follower)).toBe(20);
 });
 
@@ -307,5 +322,100 @@ test("the next recording replaces a sound in a cut scene, not what the cut has k
   inside(() => void sound(51));
   dragEdges(scene, 0, 7);
   const mouth = compOf(scene).layers.find(({ name }) => name === "Miệng")!;
-  expect([rotationOf(follower), rotationOf(mouth)]).toEqual([20, 20]);
+  // The other part of the scene still has the old sound, so it isn't clear which one the layer outside would follow.
+  expect([rotationOf(follower), rotationOf(mouth)]).toEqual([NO_SOUND, 20]);
+});
+
+const VOICE = "amplitude('Giọng') * 100";
+
+/** Cuts a scene with a mouth behind the cut, and copies another mouth. Both follow the sound `voice`. */
+function speaking() {
+  const voice = sound(255);
+  const scene = nest("Cảnh", () => enter(VOICE, clip({ name: "Miệng", start: 5, dur: 5 })));
+  enter(VOICE);
+  App.LayerClip.copy([App.getLayer(follower.id)!]);
+  return { voice, scene, later: edit(() => Project.split(scene, 4))! };
+}
+
+const remove = (...layers: Layer[]) => edit(() => Project.removeLayers(layers.map(({ id }) => id)));
+const reopen = () => Project.loadJSON(JSON.parse(JSON.stringify(Project.toJSON())));
+
+test.each<[string, (made: ReturnType<typeof speaking>) => void, number | string]>([
+  [
+    "was recorded again and deleted",
+    ({ voice }) => {
+      sound(51);
+      remove(voice);
+    },
+    20,
+  ],
+  [
+    "was deleted and recorded again",
+    ({ voice }) => {
+      remove(voice);
+      sound(51);
+    },
+    20,
+  ],
+  [
+    "was recorded twice again",
+    ({ voice }) => {
+      remove(voice);
+      const second = sound(102);
+      remove(second);
+      sound(51);
+    },
+    20,
+  ],
+  [
+    "was recorded again before the project was opened anew",
+    ({ voice }) => {
+      remove(voice);
+      sound(51);
+      reopen();
+    },
+    20,
+  ],
+  [
+    "was recorded again when nothing else followed it",
+    ({ voice, later }) => {
+      remove(later, follower);
+      remove(voice);
+      sound(51);
+    },
+    20,
+  ],
+  ["was deleted", ({ voice }) => remove(voice), NO_SOUND],
+])(
+  "what comes back when a cut is moved, or is pasted, follows the present voice if it %s",
+  (_, replace, level) => {
+    const made = speaking();
+    replace(made);
+    dragEdges(App.getLayer(made.scene.id)!, 0, 7);
+    const mouth = () => compOf(App.getLayer(made.scene.id)!).layers.find(({ name }) => name === "Miệng")!;
+    expect(rotationOf(mouth())).toBe(level);
+    const [pasted] = edit(() => App.LayerClip.paste());
+    expect(rotationOf(pasted!)).toBe(level);
+    History.undo();
+    History.undo();
+    History.redo();
+    expect(rotationOf(mouth())).toBe(level);
+  },
+);
+
+test("what comes back when a cut is moved doesn't follow a sound that was deleted in its part", () => {
+  const scene = nest("Cảnh", () => {
+    Object.assign(sound(255), { dur: 3 });
+    enter(VOICE, clip({ name: "Miệng", start: 5, dur: 5 }));
+  });
+  edit(() => Project.split(scene, 4));
+  edit(() =>
+    Project.withComp(scene.data.compId!, () => Project.removeLayers(App.project.layers.map(({ id }) => id))),
+  );
+  dragEdges(scene, 0, 7);
+  const [mouth] = compOf(scene).layers;
+  expect(rotationOf(mouth!)).toBe(NO_SOUND);
+  Project.openComp(scene.data.compId!);
+  sound(51);
+  expect(rotationOf(mouth!)).toBe(20);
 });

@@ -12,11 +12,20 @@ import { awaitedNames } from "../../../model/awaited-names";
 import { Project } from "../../../model/project/api";
 import { amplitudeByNameOrNumber, compByName, layerByNameOrNumber } from "./environment/names";
 import { callText, type NameOrNumber, type NamingCall, namingCalls } from "./naming-calls";
-import { type LayersBefore, type LostCall, lostName, replaceDeletedLayers } from "./successors";
+import {
+  type LayersBefore,
+  type LostCall,
+  lostName,
+  noteReplacements,
+  type Reference,
+  replaceDeletedLayers,
+} from "./successors";
 
-/** Returns the composition that contains the layer. `likely` is searched first. */
+/** Returns the composition that contains the layer, unless it is a hidden copy. `likely` is searched first. */
 function homeOfLayer(id: string, likely: CompData | undefined): CompData | null {
-  return likely && layerIn(likely.layers, id) ? likely : Project.getCompData(Project.compIdOf(id));
+  if (likely && layerIn(likely.layers, id)) return likely;
+  const home = Project.getCompData(Project.compIdOf(id));
+  return home?.comp.hidden ? null : home;
 }
 
 type Ids = Record<string, string>;
@@ -43,18 +52,10 @@ const layerInCall = (
     ? amplitudeByNameOrNumber(layers, nameOrNumber)
     : layerByNameOrNumber(layers, nameOrNumber!);
 
-/** The layer or composition to which a call in an expression refers. */
-interface Reference {
-  /** Undefined if there is no such layer or composition. */
-  id?: string;
-  /** Id of the deleted layer that this one replaces. */
-  deleted?: string;
-}
-
 /** Finds the layers and compositions to which the names and numbers in one expression refer. */
 class Meaning {
   readonly #calls: readonly NamingCall[];
-  readonly #references: Reference[];
+  readonly references: Reference[];
 
   constructor(
     private readonly expression: LayerExpression,
@@ -62,7 +63,7 @@ class Meaning {
     private readonly ownComp: CompData,
   ) {
     this.#calls = namingCalls(expression.text ?? "");
-    this.#references = this.#calls.map((call) =>
+    this.references = this.#calls.map((call) =>
       call.kind === "comp"
         ? { id: this.#compNamed(String(call.nameOrNumber))?.comp.id }
         : this.#referenceOf(call),
@@ -95,10 +96,10 @@ class Meaning {
   /** Returns the calls whose layers were deleted. `follower` is the layer with the expression. */
   lostCalls(follower: Layer): LostCall[] {
     return this.#calls.flatMap((call, i) => {
-      const { id } = this.#references[i]!;
+      const { id } = this.references[i]!;
       const home = this.#searchedComp(call);
       if (call.kind === "comp" || id === undefined || homeOfLayer(id, home)) return [];
-      const follow = (layer: Layer) => void (this.#references[i] = { id: layer.id, deleted: id });
+      const follow = (layer: Layer) => void (this.references[i] = { id: layer.id, deleted: id });
       return [{ call, id, follower, searchedLayers: home?.layers ?? [], follow }];
     });
   }
@@ -128,7 +129,7 @@ class Meaning {
       this.#calls.map(({ kind, nameOrNumber }, i) => [kind === "comp" && nameOrNumber, names[i]]),
     );
     for (const [i, call] of this.#calls.entries()) {
-      const { id, deleted } = this.#references[i]!;
+      const { id, deleted } = this.references[i]!;
       if (id === undefined) continue;
       const ids = call.kind === "comp" ? found.comps : found.layers;
       const inComp = call.inComp === undefined ? undefined : String(compNames.get(call.inComp));
@@ -153,7 +154,7 @@ class Meaning {
   store(): void {
     const { expression } = this;
     const oldNames = this.#calls.map((call) => call.nameOrNumber);
-    const names = this.#calls.map((call, i) => this.#presentName(call, this.#references[i]!.id));
+    const names = this.#calls.map((call, i) => this.#presentName(call, this.references[i]!.id));
     const idsForNewNames = this.#collect(names);
     const found = idsForNewNames ?? this.#collect(oldNames)!;
     if (idsForNewNames && names.some((name, i) => name !== oldNames[i]))
@@ -171,7 +172,7 @@ class Meaning {
   isClear(): boolean {
     return this.#calls.every((call, i) => {
       const { kind, nameOrNumber } = call;
-      const { id } = this.#references[i]!;
+      const { id } = this.references[i]!;
       if (kind === "comp") return id === compByName(String(nameOrNumber))?.comp.id;
       const byText = layerInCall(call, this.#searchedComp(call)?.layers ?? []);
       return id === byText?.id && !byText?.pieceOf;
@@ -215,6 +216,7 @@ export function storeMeanings(before?: LayersBefore): void {
     if (before) lostCalls.push(...meaning.lostCalls(layer));
   });
   if (before) replaceDeletedLayers(lostCalls, before);
+  noteReplacements(meanings.flatMap(({ references }) => references));
   for (const meaning of meanings) meaning.store();
 }
 

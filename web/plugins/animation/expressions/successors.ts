@@ -1,24 +1,26 @@
 import { App } from "../../../core/app";
-import type { CompData, Layer } from "../../../core/records";
-import { isSameName } from "../../../core/text";
+import type { Layer } from "../../../core/records";
+import { isSameName, nameKey } from "../../../core/text";
 import { Renderer } from "../../../engine/renderer/api";
-import { eachClipOnce, isPiece } from "../../../model/pieces";
+import { isPiece } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { leadersOf } from "../../../model/refs";
 import type { NamingCall } from "./naming-calls";
 
-/** The layers of the project before an edit. */
-export interface LayersBefore {
-  comps: readonly CompData[];
-  /** What the edit may have changed in the layers, by their ids. */
-  fields: ReadonlyMap<string, Pick<Layer, "name" | "parent">>;
+/** What must be known of a layer after its deletion. */
+interface Remembered {
+  name: string;
+  /** An id that all pieces of a cut clip share. */
+  clip: string;
 }
 
-export function noteLayers(): LayersBefore {
-  const comps = [...App.project.comps.values()].map(({ comp, layers }) => ({ comp, layers: [...layers] }));
-  const fieldsOf = ({ id, name, parent }: Layer) => [id, { name, parent }] as const;
-  return { comps, fields: new Map(comps.flatMap(({ layers }) => layers.map(fieldsOf))) };
-}
+/** The layers that users know, by their ids, as they were before an edit. */
+export type LayersBefore = ReadonlyMap<string, Remembered>;
+
+const clipOf = ({ id, pieceOf = id }: Layer): string => pieceOf;
+
+export const noteLayers = (): LayersBefore =>
+  new Map(Project.allLayers().map((layer) => [layer.id, { name: layer.name, clip: clipOf(layer) }]));
 
 /** A call in an expression that names a deleted layer. */
 export interface LostCall {
@@ -33,50 +35,38 @@ export interface LostCall {
   follow(layer: Layer): void;
 }
 
-/** An id that all pieces of a cut clip share. */
-const clipOf = ({ id, pieceOf = id }: Layer): string => pieceOf;
-
-/** Returns the layer itself, then its parent, then what moves the parent, and so on, as ids of clips. */
-const chainIn = (home: CompData, layer: Layer): string[] =>
-  Renderer.within({ cur: home }, () => [layer, ...Renderer.carriersOf(layer, layer.start)]).map(clipOf);
-
-function chainOf(layer: Layer): string[] {
-  const home = Project.getCompData(Project.compIdOf(layer.id));
-  return home ? chainIn(home, layer) : [clipOf(layer)];
+/** The layer to which a call in an expression refers. */
+export interface Reference {
+  /** Undefined if there is no such layer. */
+  id?: string;
+  /** Id of the deleted layer that this one replaces. */
+  deleted?: string;
 }
 
-/**
- * Whether two layers with these chains are beside each other in one figure: one hangs on the other, or hangs directly on
- * a layer on which the other hangs too.
- */
-function areBeside(some: readonly string[], others: readonly string[]): boolean {
-  const placeIn = ([layer, parent = layer]: readonly string[]) => parent!;
-  return some.includes(placeIn(others)) || others.includes(placeIn(some));
-}
+/** The layers that were deleted since the project was opened although expressions name them, by their ids. */
+const deletedLayers = new Map<string, Remembered>();
 
-interface DeletedLayer {
-  name: string;
-  clip: string;
-  chain: readonly string[];
-}
+/** Ids of the layers that have replaced deleted ones in expressions, by the ids of the deleted ones. */
+const replacements = new Map<string, string>();
 
-/**
- * The layers that were deleted since the project was opened although expressions name them, by their ids, in the order
- * of their deletion. Those that an undo has brought back stay in the list.
- */
-const deletedLayers = new Map<string, DeletedLayer>();
-let projectOfDeletedLayers: symbol | undefined;
+let notedProject: symbol | undefined;
 
-function noteDeletedLayers(ids: ReadonlySet<string>, { comps, fields }: LayersBefore): void {
-  if (projectOfDeletedLayers !== App.project.mark) deletedLayers.clear();
-  projectOfDeletedLayers = App.project.mark;
-  for (const home of ids.size ? comps : []) {
-    for (const layer of home.layers.filter(({ id }) => ids.has(id))) {
-      deletedLayers.delete(layer.id);
-      const { name } = fields.get(layer.id)!;
-      deletedLayers.set(layer.id, { name, clip: clipOf(layer), chain: chainIn(home, layer) });
-    }
+/** Notes which layers the expressions of the project use instead of deleted ones. */
+export function noteReplacements(references: readonly Reference[]): void {
+  if (notedProject !== App.project.mark) {
+    deletedLayers.clear();
+    replacements.clear();
   }
+  notedProject = App.project.mark;
+  for (const { id, deleted } of references) if (id && deleted) replacements.set(deleted, id);
+  // An undo may have brought back a layer, or taken away its replacement. Expressions then name the layer itself.
+  for (const { id } of references) if (id) replacements.delete(id);
+}
+
+/** Returns the id of the layer that other expressions use instead of the deleted one, or else the same id. */
+function latest(id: string): string {
+  const next = replacements.get(id);
+  return next === undefined ? id : latest(next);
 }
 
 /**
@@ -86,132 +76,125 @@ function noteDeletedLayers(ids: ReadonlySet<string>, { comps, fields }: LayersBe
 export const lostName = ({ call: { nameOrNumber }, id }: LostCall): string | undefined =>
   typeof nameOrNumber === "number" ? deletedLayers.get(id)?.name : nameOrNumber;
 
-/** Whether the call could name the layer. */
-function fits(layer: Layer, lost: LostCall): boolean {
-  const { call, searchedLayers } = lost;
-  if (call.kind === "amplitude" && !App.Amplitude?.isAmplitude(layer)) return false;
-  if (call.nameOrNumber === undefined) return searchedLayers.includes(layer);
-  // A sound that is called by its name may be in another composition.
-  return (
-    isSameName(layer.name, lostName(lost)) && (call.kind === "amplitude" || searchedLayers.includes(layer))
-  );
+/** Returns the deleted clip that the call named. If a cut has kept a hidden copy, this stands for the clip. */
+function clipOfLost({ id }: LostCall): string {
+  const last = latest(id);
+  const original = App.findLayer(last)?.origin ?? last;
+  return deletedLayers.get(original)?.clip ?? original;
 }
+
+/** Returns the layer itself, then its parent or skeleton, then what moves this one, and so on, as ids of clips. */
+function chainOf(layer: Layer): string[] {
+  const cur = Project.getCompData(Project.compIdOf(layer.id));
+  return Renderer.within({ cur }, () => [layer, ...Renderer.carriersOf(layer, layer.start)]).map(clipOf);
+}
+
+/** Whether one of the layers hangs on the other, or hangs directly on a layer on which the other hangs too. */
+function areBeside(one: Layer, other: Layer): boolean {
+  const [some, others] = [chainOf(one), chainOf(other)];
+  const placeIn = ([layer, parent = layer]: readonly string[]) => parent!;
+  return some.includes(placeIn(others)) || others.includes(placeIn(some));
+}
+
+const isLoose = (layer: Layer): boolean => chainOf(layer).length === 1;
 
 /**
  * Users replace layers: they draw a better head, or record a voice again, and delete the old layer before or
  * afterwards. Finds the new layers at the end of an edit, so that expressions that used the old layers use the new ones.
  */
 class Successors {
-  readonly #layers = Project.allLayers().sort((a, b) => Project.idNum(b.id) - Project.idNum(a.id));
-  readonly #leaders = new Map(this.#layers.map((layer) => [layer.id, leadersOf(layer)]));
+  readonly #layers = Project.allLayers();
+  readonly #namesakes = new Map<string, Layer[]>();
+  readonly #leaders = new Map<Layer, ReadonlySet<string>>();
+  /** The deleted clips for which expressions have waited since earlier edits. */
+  readonly #longAwaited: ReadonlySet<string>;
 
-  /** Whether the layer follows the other one, directly or over further layers. */
-  #isFollowing(id: string, leader: string, seen = new Set<string>()): boolean {
-    if (seen.has(id)) return false;
-    seen.add(id);
-    const leaders = [...(this.#leaders.get(id) ?? [])];
-    return leaders.includes(leader) || leaders.some((one) => this.#isFollowing(one, leader, seen));
+  constructor(
+    private readonly calls: readonly LostCall[],
+    private readonly before: LayersBefore,
+  ) {
+    for (const layer of this.#layers) {
+      const key = nameKey(layer.name);
+      const namesakes = this.#namesakes.get(key);
+      if (namesakes) namesakes.push(layer);
+      else this.#namesakes.set(key, [layer]);
+    }
+    const old = calls.filter(({ id, follower }) => !before.has(id) && before.has(follower.id));
+    this.#longAwaited = new Set(old.map(clipOfLost));
   }
 
-  /**
-   * Whether the layer doesn't belong to another figure: it hangs on nothing, or is beside the deleted layer or its
-   * follower, and whatever follows it already is beside the follower.
-   */
-  #isInFigure(layer: Layer, { id, follower }: LostCall): boolean {
-    const [chain, ofFollower] = [chainOf(layer), chainOf(follower)];
-    const ofDeleted = deletedLayers.get(id)?.chain ?? [id];
-    const isAtPlace = chain.length === 1 || areBeside(chain, ofDeleted) || areBeside(chain, ofFollower);
-    const others = this.#layers.filter((one) => this.#leaders.get(one.id)!.has(layer.id));
-    return isAtPlace && others.every((one) => areBeside(chainOf(one), ofFollower));
+  #leadersOf(layer: Layer): ReadonlySet<string> {
+    const leaders = this.#leaders.get(layer) ?? leadersOf(layer);
+    this.#leaders.set(layer, leaders);
+    return leaders;
   }
 
-  #canReplace = (layer: Layer, lost: LostCall): boolean =>
-    fits(layer, lost) && !this.#isFollowing(layer.id, lost.id) && this.#isInFigure(layer, lost);
-
-  /**
-   * Returns the calls that refer to the layer from now on, because the user has added it, named it or tied it to the
-   * figure. They all named the same layer: the one that was deleted last. So two new heads go to two figures.
-   */
-  callsForNew(layer: Layer, all: readonly LostCall[]): LostCall[] {
-    // If a layer was deleted before the project was opened, its figure may be finished without it. The new layer may
-    // then be meant for another figure.
-    const isMeant = (lost: LostCall) =>
-      deletedLayers.has(lost.id) ||
-      areBeside(chainOf(layer), chainOf(lost.follower)) ||
-      !this.#layers.some((other) => !isPiece(other, layer) && fits(other, lost));
-    const calls = all.filter((lost) => this.#canReplace(layer, lost) && isMeant(lost));
-    const ids = calls.map(({ id }) => id);
-    const last = [...deletedLayers.keys()].findLast((id) => ids.includes(id)) ?? ids[0];
-    const clipOfDeleted = (id: string) => deletedLayers.get(id)?.clip ?? id;
-    return calls.filter(({ id }) => clipOfDeleted(id) === clipOfDeleted(last!));
+  /** Whether the layer follows the one with the id `leader`, directly or over further layers. */
+  #isFollowing(layer: Layer, leader: string, seen = new Set<Layer>()): boolean {
+    if (seen.has(layer)) return false;
+    seen.add(layer);
+    const leaders = this.#leadersOf(layer);
+    const isFollowing = (id: string) => {
+      const next = App.findLayer(id);
+      return next !== null && this.#isFollowing(next, leader, seen);
+    };
+    return leaders.has(leader) || [...leaders].some(isFollowing);
   }
 
-  /** Returns the newest layer that can replace the one that the call has lost. */
-  newest = (lost: LostCall): Layer | undefined => this.#layers.find((layer) => this.#canReplace(layer, lost));
-}
-
-/** Finds the layers that the user has added, named or tied to a figure in an edit. */
-class Arrivals {
-  readonly #cutClips: ReadonlySet<string>;
-  /** The layers that got another parent. */
-  readonly #tied: ReadonlySet<string>;
-
-  constructor(private readonly before: LayersBefore) {
-    const layers = before.comps.flatMap((home) => home.layers);
-    this.#cutClips = new Set(layers.flatMap(({ pieceOf }) => pieceOf ?? []));
-    this.#tied = new Set(Project.allLayers().filter(this.#isTied).map(clipOf));
+  /** Returns the layers that the call could name. */
+  #fitting(lost: LostCall): Layer[] {
+    const { kind, nameOrNumber } = lost.call;
+    const isNamed = nameOrNumber !== undefined;
+    const namesakes = isNamed ? (this.#namesakes.get(nameKey(lostName(lost) ?? "")) ?? []) : this.#layers;
+    const layers =
+      kind === "amplitude" ? namesakes.filter((one) => App.Amplitude?.isAmplitude(one)) : namesakes;
+    const searched = layers.filter((layer) => lost.searchedLayers.includes(layer));
+    // If there is no sound with this name in the composition, the call finds one in another composition.
+    return kind === "amplitude" && isNamed && !searched.length ? layers : searched;
   }
 
-  #isTied = ({ id, parent }: Layer): boolean => {
-    const old = this.before.fields.get(id);
-    if (!old || !parent || parent === old.parent) return false;
-    const [now, before] = [parent, old.parent].map((one) => App.findLayer(one));
-    return !now || !before || !isPiece(now, before);
-  };
-
-  /** Whether the user has added the layer or given it its name. Copies that a cut has made aren't new to the user. */
-  #isNew = ({ id, name, origin, pieceOf = "" }: Layer): boolean => {
-    const old = this.before.fields.get(id);
-    return old ? !isSameName(old.name, name) : !origin && !this.#cutClips.has(pieceOf);
-  };
-
-  /** Whether the user has tied the layers to each other, or to the same figure. */
-  #areTied(layer: Layer, other: Layer): boolean {
-    const [chain, ofOther] = [chainOf(layer), chainOf(other)];
-    return areBeside(chain, ofOther) && [...chain, ...ofOther].some((id) => this.#tied.has(id));
+  /** Whether the user has added the layer in this edit, or given it its name. */
+  #isNew({ id, name, origin }: Layer): boolean {
+    const old = this.before.get(id);
+    return old ? !isSameName(old.name, name) : !origin;
   }
 
-  /** Returns the layers that may be meant to replace deleted ones, each with the calls that may use it. */
-  among(calls: readonly LostCall[]): [Layer, LostCall[]][] {
-    const layers = Project.allLayers().filter((layer) => this.#tied.size || this.#isNew(layer));
-    return eachClipOnce(layers).map((layer) => [
-      layer,
-      calls.filter(
-        (lost) => fits(layer, lost) && (this.#isNew(layer) || this.#areTied(layer, lost.follower)),
-      ),
-    ]);
+  /** Whether the layer can only be meant for the call, although it isn't beside the follower. */
+  #isClear(layer: Layer, lost: LostCall): boolean {
+    const { follower } = lost;
+    const clip = clipOfLost(lost);
+    return (
+      (this.#isNew(layer) || !this.#longAwaited.has(clip)) &&
+      (isLoose(layer) || isLoose(follower)) &&
+      this.calls.every((one) => clipOfLost(one) === clip || !this.#fitting(one).includes(layer)) &&
+      this.#layers.every((one) => !this.#leadersOf(one).has(layer.id) || areBeside(one, follower))
+    );
+  }
+
+  /** Returns the layer that replaces the one that the call has lost. */
+  of(lost: LostCall): Layer | undefined {
+    const known = App.findLayer(latest(lost.id));
+    if (known && !known.rt.dormant && (lost.call.kind === "amplitude" || lost.searchedLayers.includes(known)))
+      return known;
+    const layers = this.#fitting(lost)
+      .filter((layer) => !this.#isFollowing(layer, lost.id))
+      .sort((a, b) => Project.idNum(b.id) - Project.idNum(a.id));
+    const [newest] = layers;
+    const isOnly = newest && layers.every((layer) => isPiece(layer, newest));
+    return (
+      layers.find((layer) => areBeside(layer, lost.follower)) ??
+      (isOnly && this.#isClear(newest, lost) ? newest : undefined)
+    );
   }
 }
 
-/** Lets calls that name deleted layers refer to the layers that replace these since the last edit. */
+/** Lets calls that name deleted layers refer to the layers that replace these. */
 export function replaceDeletedLayers(calls: readonly LostCall[], before: LayersBefore): void {
   if (!calls.length) return;
-  const justDeleted = calls.filter(({ id }) => before.fields.has(id));
-  noteDeletedLayers(new Set(justDeleted.map(({ id }) => id)), before);
-  const arrivals = new Arrivals(before).among(calls).filter(([, lost]) => lost.length);
-  if (!arrivals.length && !justDeleted.length) return;
-  const successors = new Successors();
-  const waiting = new Set(calls);
-  const follow = (lost: LostCall, layer: Layer) => {
-    lost.follow(layer);
-    waiting.delete(lost);
-  };
-  for (const [layer, lost] of arrivals) {
-    const stillWaiting = lost.filter((one) => waiting.has(one));
-    for (const one of successors.callsForNew(layer, stillWaiting)) follow(one, layer);
-  }
-  for (const lost of justDeleted.filter((one) => waiting.has(one))) {
-    const layer = successors.newest(lost);
-    if (layer) follow(lost, layer);
+  for (const { id } of calls) if (before.has(id)) deletedLayers.set(id, before.get(id)!);
+  const successors = new Successors(calls, before);
+  for (const lost of calls) {
+    const layer = successors.of(lost);
+    if (layer) lost.follow(layer);
   }
 }

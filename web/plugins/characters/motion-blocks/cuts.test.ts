@@ -202,3 +202,28 @@ test("the strength of a motion reaches over a cut inside the figure", () => {
   const late = before.findIndex((turn, i) => i > 40 && Math.abs(turn - rest) > 20);
   expect(turns()[late]! - rest).toBeCloseTo((before[late]! - rest) / 2, -0.5);
 });
+
+test.each([false, true])(
+  "a figure that comes back with its clip keeps its motion, if the other part was deleted: %s",
+  (isDeleted) => {
+    const figureClip = hosted();
+    wave(figureClip, 5);
+    const whole = seen();
+    App.edit("Cảnh", () => {
+      Object.assign(figureClip, { start: 4, srcOffset: 4, dur: 6 });
+      Project.precompose([figureClip, clip({ name: "nhà", dur: 10 })], "Cảnh");
+    });
+    split(3);
+    const [first, second] = clips() as [Layer, Layer];
+    App.edit("Dời", () => {
+      if (isDeleted) Project.removeLayers([second.id]);
+      else Object.assign(second, { start: 8, srcOffset: 8, dur: 2 });
+    });
+    App.edit("Dời", () => void (first.dur = isDeleted ? 10 : 8));
+    expect(seen().slice(40, 100)).toEqual(whole.slice(40, 100));
+    const [motion, ...others] = MotionBlocks.all();
+    expect([motion?.blk.name, motion?.blk.waits, others]).toEqual(["Vẫy tay", undefined, []]);
+    App.edit("Sửa", () => MotionBlocks.setAmp(motion!.blk.id, 50));
+    expect(seen()[60]).not.toEqual(whole[60]);
+  },
+);

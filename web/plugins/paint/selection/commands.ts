@@ -1,6 +1,7 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import { commands, menus } from "../../../core/registry";
+import { shownClip } from "../../../model/moment";
 import { type Action, pickedKind } from "../../../shell/commands/targets";
 import { escapeHandlers } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
@@ -19,7 +20,15 @@ const hasSelection = () => PixelSel.has();
  */
 const actsOnPixels = (action: Action) =>
   App.state.selectedKeys.length === 0 && pickedKind(action)?.id !== "list-entry";
-const isOnLayer = () => hasSelection() && App.state.selection.includes(PixelSel.get()!.layerId);
+/**
+ * Whether the selected pixels belong to a selected layer. In an animation that is drawn frame by frame, they are seen on
+ * each drawing of the row.
+ */
+function isOnLayer(): boolean {
+  const layer = PixelSel.layer();
+  const { selection } = App.state;
+  return layer !== null && (selection.includes(layer.id) || selection.includes(shownClip(layer)?.id ?? ""));
+}
 const otherLayerSelected = () => App.state.selection.length > 0 && !isOnLayer();
 const isClipboardFilled = () => PixelSel.clipboard() !== null;
 

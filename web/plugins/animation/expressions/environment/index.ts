@@ -58,7 +58,8 @@ function amplitude(property: EvaluatedProperty, [sought]: Value[]): Value {
   const id = isNameOrNumber ? expression?.layers?.[callText("amplitude", sought)] : undefined;
   const found =
     id === undefined ? amplitudeLayer(property, sought) : (layerIn(scope.layers, id) ?? App.findLayer(id));
-  if (!found) return fail("Không có lớp biên độ trong bố cục");
+  // A deleted layer may still be in a hidden copy of its composition.
+  if (!found || found.rt.dormant) return fail("Không có lớp biên độ trong bố cục");
   return App.Amplitude?.valueAt(found.id, time, layer) ?? 0;
 }
 

@@ -194,7 +194,7 @@ function layerById(id: string, { scope, t }: CompAt): LayerAt | null {
   const own = layerIn(scope.layers, id);
   if (own) return { layer: pieceAt(own, t, scope.layers), t, scope };
   const other = Project.getCompData(Project.compIdOf(id));
-  const layer = other && layerIn(other.layers, id);
+  const layer = other && !other.comp.hidden && layerIn(other.layers, id);
   if (!layer) return null;
   const time = App.Amplitude?.mapTime(scope.comp.id, other.comp.id, t) ?? t;
   return { layer: pieceAt(layer, time, other.layers), t: time, scope: other };

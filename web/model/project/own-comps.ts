@@ -1,0 +1,114 @@
+import { App } from "../../core/app";
+import type { CompData, Layer } from "../../core/records";
+import { defaultComp } from "../comp";
+import { passRefsOn, remapRefs } from "../refs";
+import { Project } from "./api";
+import { isSeen, type Span } from "./cut-comps";
+import { hostedComp } from "./nesting";
+import { ceilToFrame, floorToFrame } from "./timing";
+import { compIn, timeInside } from "./within";
+
+/**
+ * Returns the id of the nested composition to be cut together with the layer; null if there is none. Switch layers
+ * (which show one of several pictures) are not cut inside, because their pictures don't follow each other in time.
+ */
+export function cutInside(layer: Layer): string | null {
+  const id = hostedComp(layer);
+  const comp = Project.getCompData(id)?.comp;
+  return comp && !comp.swOf ? id : null;
+}
+
+const isShared = (layer: Layer, id: string): boolean =>
+  Project.allLayers().some((other) => other !== layer && hostedComp(other) === id);
+
+/**
+ * Gives the layer its own copy of a nested composition that other layers also use. Returns the composition. `hidden`:
+ * whether the layer is in a hidden copy.
+ */
+export function ownComp(layer: Layer, hidden = false): CompData | null {
+  const id = cutInside(layer);
+  if (!id) return null;
+  if (isShared(layer, id)) {
+    // The layer's data may refer to layers inside the nested composition. So let `copyLayers` copy both the layer and
+    // the composition: the data of the copied layer then refer to the copied composition. These data replace the data
+    // of the original layer.
+    const [copy] = Project.copyLayers([layer], { comps: [id], hidden });
+    remapRefs([copy!], { layer: (one) => (one === copy!.id ? layer.id : one) });
+    if (layer.origin) copy!.origin = layer.origin;
+    const { id: _, rt: __, pieceOf: ___, ...fields } = copy!;
+    for (const name of Object.keys(layer)) {
+      if (!(name in copy!) && name !== "row") delete (layer as unknown as Record<string, unknown>)[name];
+    }
+    Object.assign(layer, fields);
+  }
+  return Project.getCompData(hostedComp(layer));
+}
+
+/** Returns all compositions in which the composition `id` is visible through `layer`, directly or at any depth. */
+const compsShowing = (layer: Layer, id: string): CompData[] =>
+  Project.allComps().filter(({ comp }) => comp.id !== id && Project.compPath(comp.id, id)?.includes(layer));
+
+/**
+ * If other clips show the same nested composition as `layer`, gives `layer` its own copy. Layers of the outer
+ * compositions may refer to layers in the nested one, for example to link their movements. These references are
+ * changed to the layers of the copy.
+ *
+ * If the layer is in a hidden copy, `hiddenAround` contains the hidden compositions around the nested one.
+ */
+export function ownCompWithReferences(layer: Layer, hiddenAround?: readonly CompData[]): CompData | null {
+  const before = Project.getCompData(cutInside(layer));
+  if (!before || !isShared(layer, before.comp.id)) return ownComp(layer);
+  const { id } = before.comp;
+  const outerComps = hiddenAround ?? compsShowing(layer, id);
+  const own = ownComp(layer, Boolean(hiddenAround))!;
+  const copies = new Map(before.layers.map((one, i) => [one.id, own.layers[i]!.id]));
+  const outside = outerComps.flatMap(({ layers }) => layers);
+  const followers = outside.filter((one) => !Project.compUses(hostedComp(one) ?? "", id));
+  passRefsOn(copies, { instead: true, among: new Set(followers) });
+  return own;
+}
+
+/**
+ * Whether a cut at this time takes whole layers from one of the parts, also inside nested compositions, or an earlier cut
+ * has taken some.
+ */
+const lacksLayers = ({ comp, layers }: CompData, time: number): boolean =>
+  Boolean(comp.cut?.whole) ||
+  layers.some((layer) => {
+    const inner = Project.getCompData(cutInside(layer));
+    return (
+      !isSeen(layer, { from: time, to: time }) || (inner && lacksLayers(inner, timeInside([layer], time)))
+    );
+  });
+
+/** Gives those layers of a hidden copy compositions of their own that a cut at this time goes through. */
+function copyCutComps(data: CompData, { from, to }: Span, around: readonly CompData[]): void {
+  const { fps } = data.comp;
+  // A cut inside a frame leaves the whole frame to both parts.
+  const frame = { from: floorToFrame(from, fps), to: ceilToFrame(to, fps) };
+  const outer = [...around, data];
+  for (const layer of data.layers.filter((one) => isSeen(one, frame))) {
+    const inner = ownCompWithReferences(layer, outer);
+    const inside = { from: timeInside([layer], frame.from), to: timeInside([layer], frame.to) };
+    if (inner) copyCutComps(inner, inside, outer);
+  }
+}
+
+/**
+ * The composition that the clip shows is about to be cut. Returns a hidden copy from which the parts can take layers back
+ * later; null if they will lack no layers. Like the parts, the copy goes on showing the same nested compositions as
+ * before, except for those that are cut too.
+ *
+ * The clip is copied too, because it may contain data about these layers, such as the motions of a character. Its copy is
+ * in a hidden composition of its own.
+ */
+export function keepWhole(clip: Layer, data: CompData, time: number): CompData | null {
+  if (!lacksLayers(data, time)) return null;
+  const layers = Project.copyLayers([clip], { comps: [data.comp.id], hidden: true });
+  const id = Project.allocCompId();
+  const home = { comp: { ...defaultComp(), id, hidden: true }, layers };
+  App.project.comps.set(id, home);
+  const whole = compIn(layers[0]!)!;
+  copyCutComps(whole, { from: time, to: time }, [home]);
+  return whole;
+}
