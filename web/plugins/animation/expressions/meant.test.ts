@@ -403,19 +403,27 @@ test.each<[string, (made: ReturnType<typeof speaking>) => void, number | string]
   },
 );
 
-test("what comes back when a cut is moved doesn't follow a sound that was deleted in its part", () => {
-  const scene = nest("Cảnh", () => {
-    Object.assign(sound(255), { dur: 3 });
-    enter(VOICE, clip({ name: "Miệng", start: 5, dur: 5 }));
-  });
-  edit(() => Project.split(scene, 4));
-  edit(() =>
-    Project.withComp(scene.data.compId!, () => Project.removeLayers(App.project.layers.map(({ id }) => id))),
-  );
-  dragEdges(scene, 0, 7);
-  const [mouth] = compOf(scene).layers;
-  expect(rotationOf(mouth!)).toBe(NO_SOUND);
-  Project.openComp(scene.data.compId!);
-  sound(51);
-  expect(rotationOf(mouth!)).toBe(20);
-});
+test.each([false, true])(
+  "what comes back when a cut is moved waits like the rest of its part for a new sound (recorded before: %s)",
+  (isRecordedBefore) => {
+    const scene = nest("Cảnh", () => {
+      Object.assign(sound(255), { dur: 3 });
+      enter(VOICE, clip({ name: "Hàm", dur: 10 }));
+      enter(VOICE, clip({ name: "Miệng", start: 5, dur: 5 }));
+    });
+    edit(() => Project.split(scene, 4));
+    Project.openComp(scene.data.compId!);
+    remove(App.project.layers.find(({ name }) => name === "Giọng")!);
+    if (isRecordedBefore) sound(51);
+    Project.openComp(App.project.rootId);
+    dragEdges(scene, 0, 7);
+    const levels = () =>
+      ["Hàm", "Miệng"].map((name) => rotationOf(compOf(scene).layers.find((one) => one.name === name)!));
+    if (!isRecordedBefore) {
+      expect(levels()).toEqual([NO_SOUND, NO_SOUND]);
+      Project.openComp(scene.data.compId!);
+      sound(51);
+    }
+    expect(levels()).toEqual([20, 20]);
+  },
+);

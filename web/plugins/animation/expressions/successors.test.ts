@@ -9,6 +9,9 @@ import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { History } from "../../../model/history/api";
 import { Project } from "../../../model/project/api";
+import { choosing } from "../../rig/skeleton/figure/active";
+import "../../rig/skeleton/figure/carry";
+import { Skeleton } from "../../rig/skeleton-api";
 import "../../sound/amplitude";
 import { errorOf } from "./errors";
 import { finalValue } from "./evaluate";
@@ -16,6 +19,7 @@ import "./refs";
 
 App.Renderer = Renderer;
 Anim.exprEval = finalValue;
+Object.assign(Skeleton, choosing, { boneWorld: () => null });
 
 beforeEach(() => Project.newProject());
 
@@ -276,6 +280,31 @@ test.each([false, true])(
     expect(rotations(eye)).toBe(isReopened ? "-" : "0");
   },
 );
+
+test.each<[string, (carrier: Layer) => Partial<Layer>]>([
+  ["parents", ({ id }) => ({ parent: id })],
+  ["skeletons", ({ id }) => ({ bone: { s: id, b: "head" } })],
+])("of two figures with %s, each waits until a new head is tied to it", (_, tiedTo) => {
+  const carriers = [1, 2].map(() => add("Người", { type: "skeleton" }));
+  const heads = carriers.map((carrier) => add("Đầu", tiedTo(carrier)));
+  const eyes = carriers.map((carrier) => add("Mắt", tiedTo(carrier)));
+  for (const [i, eye] of eyes.entries())
+    change(eye, { expr: { rotation: { on: true, text: HEAD, layers: { 'layer("Đầu")': heads[i]!.id } } } });
+  const seen = () => eyes.map(({ id }) => App.getLayer(id)!.expr!.rotation!.layers!['layer("Đầu")']);
+  const old = heads.map(({ id }) => id);
+  expect(seen()).toEqual(old);
+  remove(heads[0]!);
+  const better = add("Đầu");
+  expect(seen()).toEqual(old);
+  remove(heads[1]!);
+  expect(seen()).toEqual(old);
+  change(better, tiedTo(carriers[1]!));
+  expect(seen()).toEqual([old[0], better.id]);
+  const last = add("Đầu");
+  expect(seen()).toEqual([old[0], better.id]);
+  change(last, tiedTo(carriers[0]!));
+  expect(seen()).toEqual([last.id, better.id]);
+});
 
 test("a layer that gets back its own head by undo loses the other one", () => {
   const { head, eye } = figure(1);

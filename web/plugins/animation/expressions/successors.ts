@@ -63,9 +63,13 @@ export function noteReplacements(references: readonly Reference[]): void {
   for (const { id } of references) if (id) replacements.delete(id);
 }
 
-/** Returns the id of the layer that other expressions use instead of the deleted one, or else the same id. */
+/**
+ * Returns the id of the layer that other expressions use instead of the deleted one, or else the same id. If a cut has
+ * kept a hidden copy of a layer, this copy stands for the layer.
+ */
 function latest(id: string): string {
-  const next = replacements.get(id);
+  const layer = App.findLayer(id);
+  const next = replacements.get(id) ?? (layer?.rt.dormant ? layer.origin : undefined);
   return next === undefined ? id : latest(next);
 }
 
@@ -79,24 +83,40 @@ export const lostName = ({ call: { nameOrNumber }, id }: LostCall): string | und
 /** Returns the deleted clip that the call named. If a cut has kept a hidden copy, this stands for the clip. */
 function clipOfLost({ id }: LostCall): string {
   const last = latest(id);
-  const original = App.findLayer(last)?.origin ?? last;
-  return deletedLayers.get(original)?.clip ?? original;
+  return deletedLayers.get(last)?.clip ?? last;
 }
 
-/** Returns the layer itself, then its parent or skeleton, then what moves this one, and so on, as ids of clips. */
+/** Returns the layer that other expressions use instead of the deleted one, if the call can name it. */
+function knownReplacement({ call, id, searchedLayers }: LostCall): Layer | undefined {
+  const layer = App.findLayer(latest(id));
+  if (!layer || layer.rt.dormant) return undefined;
+  // Each part of a cut scene has sounds of its own. So a call that comes back doesn't get those of another part.
+  const mayBeElsewhere = call.kind === "amplitude" && !App.findLayer(id);
+  return mayBeElsewhere || searchedLayers.includes(layer) ? layer : undefined;
+}
+
+/**
+ * Returns the ids of the clips to which the layer is tied: first its own, then that of its parent or skeleton, then that
+ * of what moves this one, and so on. The groups of a shape layer may hang on a skeleton too.
+ */
 function chainOf(layer: Layer): string[] {
   const cur = Project.getCompData(Project.compIdOf(layer.id));
-  return Renderer.within({ cur }, () => [layer, ...Renderer.carriersOf(layer, layer.start)]).map(clipOf);
+  return Renderer.within({ cur }, () => {
+    const carriers = Renderer.carriersOf(layer, layer.start);
+    const chain = [layer, ...carriers, ...(App.Skeleton?.skeletonsOf(layer) ?? [])];
+    return [...new Set(chain.map(clipOf))];
+  });
 }
 
-/** Whether one of the layers hangs on the other, or hangs directly on a layer on which the other hangs too. */
-function areBeside(one: Layer, other: Layer): boolean {
-  const [some, others] = [chainOf(one), chainOf(other)];
-  const placeIn = ([layer, parent = layer]: readonly string[]) => parent!;
-  return some.includes(placeIn(others)) || others.includes(placeIn(some));
+/** Calls `find` only once for each key. */
+function remembering<K, V extends object | string>(find: (key: K) => V): (key: K) => V {
+  const found = new Map<K, V>();
+  return (key) => {
+    const value = found.get(key) ?? find(key);
+    found.set(key, value);
+    return value;
+  };
 }
-
-const isLoose = (layer: Layer): boolean => chainOf(layer).length === 1;
 
 /**
  * Users replace layers: they draw a better head, or record a voice again, and delete the old layer before or
@@ -104,8 +124,11 @@ const isLoose = (layer: Layer): boolean => chainOf(layer).length === 1;
  */
 class Successors {
   readonly #layers = Project.allLayers();
-  readonly #namesakes = new Map<string, Layer[]>();
-  readonly #leaders = new Map<Layer, ReadonlySet<string>>();
+  /** The layers by their names. */
+  readonly #named = remembering((_key: string): Layer[] => []);
+  readonly #leadersOf = remembering(leadersOf);
+  readonly #chainOf = remembering(chainOf);
+  readonly #clipOf = remembering(clipOfLost);
   /** The deleted clips for which expressions have waited since earlier edits. */
   readonly #longAwaited: ReadonlySet<string>;
 
@@ -113,20 +136,16 @@ class Successors {
     private readonly calls: readonly LostCall[],
     private readonly before: LayersBefore,
   ) {
-    for (const layer of this.#layers) {
-      const key = nameKey(layer.name);
-      const namesakes = this.#namesakes.get(key);
-      if (namesakes) namesakes.push(layer);
-      else this.#namesakes.set(key, [layer]);
-    }
+    for (const layer of this.#layers) this.#named(nameKey(layer.name)).push(layer);
     const old = calls.filter(({ id, follower }) => !before.has(id) && before.has(follower.id));
-    this.#longAwaited = new Set(old.map(clipOfLost));
+    this.#longAwaited = new Set(old.map(this.#clipOf));
   }
 
-  #leadersOf(layer: Layer): ReadonlySet<string> {
-    const leaders = this.#leaders.get(layer) ?? leadersOf(layer);
-    this.#leaders.set(layer, leaders);
-    return leaders;
+  /** Whether one of the layers hangs on the other, or hangs directly on a layer on which the other hangs too. */
+  #areBeside(one: Layer, other: Layer): boolean {
+    const [some, others] = [this.#chainOf(one), this.#chainOf(other)];
+    const placeIn = ([layer, parent = layer]: readonly string[]) => parent!;
+    return some.includes(placeIn(others)) || others.includes(placeIn(some));
   }
 
   /** Whether the layer follows the one with the id `leader`, directly or over further layers. */
@@ -142,16 +161,16 @@ class Successors {
   }
 
   /** Returns the layers that the call could name. */
-  #fitting(lost: LostCall): Layer[] {
+  readonly #fitting = remembering((lost: LostCall): Layer[] => {
     const { kind, nameOrNumber } = lost.call;
     const isNamed = nameOrNumber !== undefined;
-    const namesakes = isNamed ? (this.#namesakes.get(nameKey(lostName(lost) ?? "")) ?? []) : this.#layers;
+    const namesakes = isNamed ? this.#named(nameKey(lostName(lost) ?? "")) : this.#layers;
     const layers =
       kind === "amplitude" ? namesakes.filter((one) => App.Amplitude?.isAmplitude(one)) : namesakes;
     const searched = layers.filter((layer) => lost.searchedLayers.includes(layer));
     // If there is no sound with this name in the composition, the call finds one in another composition.
     return kind === "amplitude" && isNamed && !searched.length ? layers : searched;
-  }
+  });
 
   /** Whether the user has added the layer in this edit, or given it its name. */
   #isNew({ id, name, origin }: Layer): boolean {
@@ -159,30 +178,31 @@ class Successors {
     return old ? !isSameName(old.name, name) : !origin;
   }
 
-  /** Whether the layer can only be meant for the call, although it isn't beside the follower. */
+  /**
+   * Whether a layer that isn't beside the follower can only be meant for it: no other figure uses the layer, and no call
+   * for another deleted layer waits for it.
+   */
   #isClear(layer: Layer, lost: LostCall): boolean {
     const { follower } = lost;
-    const clip = clipOfLost(lost);
+    const clip = this.#clipOf(lost);
     return (
       (this.#isNew(layer) || !this.#longAwaited.has(clip)) &&
-      (isLoose(layer) || isLoose(follower)) &&
-      this.calls.every((one) => clipOfLost(one) === clip || !this.#fitting(one).includes(layer)) &&
-      this.#layers.every((one) => !this.#leadersOf(one).has(layer.id) || areBeside(one, follower))
+      [layer, follower].some((one) => this.#chainOf(one).length === 1) &&
+      this.calls.every((one) => this.#clipOf(one) === clip || !this.#fitting(one).includes(layer)) &&
+      this.#layers.every((one) => !this.#leadersOf(one).has(layer.id) || this.#areBeside(one, follower))
     );
   }
 
   /** Returns the layer that replaces the one that the call has lost. */
   of(lost: LostCall): Layer | undefined {
-    const known = App.findLayer(latest(lost.id));
-    if (known && !known.rt.dormant && (lost.call.kind === "amplitude" || lost.searchedLayers.includes(known)))
-      return known;
     const layers = this.#fitting(lost)
       .filter((layer) => !this.#isFollowing(layer, lost.id))
       .sort((a, b) => Project.idNum(b.id) - Project.idNum(a.id));
     const [newest] = layers;
     const isOnly = newest && layers.every((layer) => isPiece(layer, newest));
     return (
-      layers.find((layer) => areBeside(layer, lost.follower)) ??
+      knownReplacement(lost) ??
+      layers.find((layer) => this.#areBeside(layer, lost.follower)) ??
       (isOnly && this.#isClear(newest, lost) ? newest : undefined)
     );
   }
