@@ -1,4 +1,5 @@
 import { Media } from "../engine/media/api";
+import { Anim } from "../model/anim/api";
 import "../model";
 import "../engine";
 import ".";
@@ -114,8 +115,8 @@ describe("text", () => {
   test("a title that moves or grows slowly doesn't hop", () => {
     const layer = text({ text: "HH", size: 40 });
     /** Returns the centre of the letters. */
-    const centre = () => {
-      const { data } = frame().getImageData(0, 0, 200, 100);
+    const centre = (t: number) => {
+      const { data } = frame(t).getImageData(0, 0, 200, 100);
       let [sum, x, y] = [0, 0, 0];
       for (let i = 0; i < data.length / 4; i++) {
         const alpha = data[i * 4 + 3]!;
@@ -126,15 +127,20 @@ describe("text", () => {
       return [x / sum, y / sum] as const;
     };
     for (const rotation of [0, 90]) {
-      Object.assign(layer, { rotation, pos: [100, 50], scale: [100, 100] });
-      const [x, y] = centre();
-      for (let part = 0; part < 1; part += 0.1) {
-        Object.assign(layer, { pos: [100 + part, 50 + part], scale: [100, 100] });
-        const moved = centre();
-        Object.assign(layer, { pos: [100, 50], scale: [100 + 5 * part, 100 + 5 * part] });
-        const grown = centre();
-        const errors = [moved[0] - x - part, moved[1] - y - part, grown[0] - x, grown[1] - y];
-        expect(Math.max(...errors.map(Math.abs))).toBeLessThan(0.3);
+      layer.rotation = rotation;
+      for (const [prop, from, to] of [
+        ["pos", [100, 50], [101, 51]],
+        ["scale", [100, 100], [105, 105]],
+      ] as const) {
+        layer.keys = {};
+        Anim.setKey(layer, prop, 0, [...from]);
+        Anim.setKey(layer, prop, 1, [...to]);
+        const [x, y] = centre(0);
+        for (let t = 0; t < 1; t += 0.1) {
+          const way = prop === "pos" ? t : 0;
+          const errors = centre(t).map((place, i) => Math.abs(place - [x, y][i]! - way));
+          expect(Math.max(...errors)).toBeLessThan(0.3);
+        }
       }
     }
   });
@@ -146,6 +152,7 @@ describe("text", () => {
 
   test("lines of a small text keep their distance when they are seen from close by", () => {
     const layer = text({ text: "H\nH\nH", size: 6 });
+    for (const t of [1, 2]) Anim.setKey(layer, "anchor", t, [t, 0]);
     layer.scale = [400, 400];
     const ctx = frame();
     const rows = Array.from({ length: 100 }, (_, y) => ctx.getImageData(0, y, 200, 1).data.some(Boolean));
@@ -155,8 +162,9 @@ describe("text", () => {
     expect(Math.max(...distances) - Math.min(...distances)).toBeLessThan(2);
   });
 
-  test("letters stand on the edge of a pixel, also at both ends of a long line", () => {
+  test("letters of moving titles stand on the edge of a pixel, also at both ends of a long line", () => {
     const layer = text({ text: Array(40).fill("HH").join(" ") });
+    for (const t of [1, 2]) Anim.setKey(layer, "anchor", t, [t, 0]);
     for (const fontSize of [20, 21, 22, 23, 24]) {
       layer.data.size = fontSize;
       for (const scale of [100, 200]) {

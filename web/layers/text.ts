@@ -1,6 +1,8 @@
 import { App } from "../core/app";
 import type { Layer, LayerData } from "../core/records";
 import { layerTypes } from "../core/registry";
+import { Renderer } from "../engine/renderer/api";
+import { drawParts, partsOfLines, type TextDrawing } from "./moving-text";
 
 interface TextData extends LayerData {
   text?: string;
@@ -56,106 +58,19 @@ const ACCENT_HEIGHT = 0.35;
 
 let measuringContext: CanvasRenderingContext2D | null = null;
 
-/**
- * Browsers put the baseline of a text on a whole pixel of the canvas, unless the text is slanted. So texts that move or
- * grow slowly would jump from pixel to pixel. This slant is too small to be seen, but prevents the jumps. A smaller one
- * would have no effect.
- */
-const INVISIBLE_SLANT = 5e-4;
-/**
- * Lines of text that are much wider than this are drawn in several parts. The text is slightly slanted
- * (`INVISIBLE_SLANT`), so the ends of a long line would otherwise be visibly too high and too low.
- */
-const MAX_SLANTED_WIDTH = 400;
-
-const slanted = (slope: number) => (Math.sign(slope) || 1) * Math.max(Math.abs(slope), INVISIBLE_SLANT);
-/** Texts that are scaled to less than this fraction of their width aren't slanted: the slant would be seen there. */
-const MIN_SLANTED_SCALE = 0.01;
+/** The times of a clip at which its place is compared, as fractions of its duration. */
+const COMPARED_TIMES = [0, 0.3, 0.6, 0.99];
 
 /**
- * Letters that are written from right to left, and invisible characters that change the direction. In lines with such
- * characters, the positions of single words can't be measured.
+ * Whether the text stays in its place as long as it is shown. Browsers then draw it sharpest by themselves. In a nested
+ * composition, the camera may move, so no text there counts.
  */
-const RIGHT_TO_LEFT = /[\u0590-\u08ff\u200e\u200f\u202a-\u202e\u2066-\u2069\ufb1d-\ufdff\ufe70-\ufeff]/;
-
-/** A line of text, or some words of a long line. */
-interface LinePart {
-  text: string;
-  /** Centre of the part. */
-  x: number;
-  baseline: number;
-}
-
-/**
- * Returns the parts of a line that are drawn one by one. `x`: the position at which the line is aligned, as set by the
- * context's `textAlign`.
- */
-function partsOf(ctx: CanvasRenderingContext2D, line: string, x: number, baseline: number): LinePart[] {
-  const widthOf = (text: string) => ctx.measureText(text).width;
-  const width = widthOf(line);
-  let left = x - { left: 0, center: width / 2, right: width }[ctx.textAlign as TextData["align"]];
-  if (width <= MAX_SLANTED_WIDTH || RIGHT_TO_LEFT.test(line))
-    return [{ text: line, x: left + width / 2, baseline }];
-  const maxLetters = Math.floor((line.length * MAX_SLANTED_WIDTH) / width);
-  // Matches as many whole words as fit into the maximum width, or a single longer word.
-  const words = new RegExp(`\\S.{0,${maxLetters}}(?!\\S)|\\S+`, "g");
-  let before = 0;
-  return Array.from(line.matchAll(words), ({ 0: text, index }) => {
-    // Measure the words together with those before them, because the distance between two letters depends on both.
-    const right = left + widthOf(line.slice(before, index + text.length));
-    const ownWidth = widthOf(text);
-    before = index;
-    left = right - ownWidth;
-    return { text, x: right - ownWidth / 2, baseline };
-  });
-}
-
-function drawParts(
-  ctx: CanvasRenderingContext2D,
-  parts: readonly LinePart[],
-  draw: "strokeText" | "fillText",
-): void {
-  const { a, b, c, d, e, f } = ctx.getTransform();
-  // `a` and `b` are the direction of the lines of text. If neither is 0, the text is slanted, which prevents jumps (see
-  // `INVISIBLE_SLANT`).
-  const direction =
-    Math.hypot(a, b) < MIN_SLANTED_SCALE ? ([a, b] as const) : ([slanted(a), slanted(b)] as const);
-  ctx.save();
-  ctx.textAlign = "center";
-  for (const { text, x, baseline: y } of parts) {
-    ctx.setTransform(...direction, c, d, a * x + c * y + e, b * x + d * y + f);
-    ctx[draw](text, 0, 0);
-  }
-  ctx.restore();
-}
-
-/** Texts that are scaled to more than this many times their size look sharp at any place. */
-const MAX_ALIGNED_SCALE = 3;
-
-/**
- * Letters look sharpest if they stand on the edge of a pixel. Returns how far a baseline must be moved for this if the text
- * is scaled by a whole number. Between two whole numbers, the distance changes gradually, so that a text doesn't jump while
- * it grows.
- */
-function shiftToPixelEdge(baseline: number, scale: number): number {
-  const pixelsAt = (wholeScale: number) =>
-    wholeScale > MAX_ALIGNED_SCALE ? 0 : Math.round(wholeScale * baseline) - wholeScale * baseline;
-  const below = Math.floor(scale);
-  const part = scale - below;
-  return scale && (pixelsAt(below) * (1 - part) + pixelsAt(below + 1) * part) / scale;
-}
-
-/** Returns the heights between which the canvas shows something, in the coordinates in which the context draws. */
-function visibleHeights(ctx: CanvasRenderingContext2D): { top: number; bottom: number } {
-  const { width, height } = ctx.canvas;
-  const toText = ctx.getTransform().inverse();
-  const corners = [
-    [0, 0],
-    [width, 0],
-    [0, height],
-    [width, height],
-  ].map(([x, y]) => toText.transformPoint({ x, y }).y);
-  return { top: Math.min(...corners), bottom: Math.max(...corners) };
+function isAtRest(layer: Layer, t: number): boolean {
+  if (Renderer.compStack.length) return false;
+  const place = Renderer.worldMatrix(layer, t);
+  return COMPARED_TIMES.every((part) =>
+    Renderer.worldMatrix(layer, layer.start + part * layer.dur).every((value, i) => value === place[i]),
+  );
 }
 
 const linesOf = (data: TextData) => String(data.text ?? "").split("\n");
@@ -263,7 +178,7 @@ layerTypes.add({
     };
   },
 
-  draw(ctx, layer, _t, { w }) {
+  draw(ctx, layer, t, { w }) {
     const data = layer.data as TextData;
     const lines = linesOf(data);
     const x = anchorX(data, w - 2 * paddingOf(data));
@@ -275,21 +190,15 @@ layerTypes.add({
     ctx.strokeStyle = data.stroke;
     ctx.fillStyle = data.color;
     ctx.textBaseline = "middle";
-    const { alphabeticBaseline } = ctx.measureText("");
-    ctx.textBaseline = "alphabetic";
-    const { c, d } = ctx.getTransform();
-    const scale = Math.hypot(c, d);
-    const { top, bottom } = visibleHeights(ctx);
-    const reach = 2 * data.size + data.strokeWidth;
-    const parts = lines.flatMap((line, i) => {
-      const exact = lineY(data, i, lines.length) - alphabeticBaseline;
-      // Rolling credits have hundreds of lines, but few of them are visible at a time.
-      if (exact < top - reach || exact > bottom + reach) return [];
-      return partsOf(ctx, line, x, exact + shiftToPixelEdge(exact, scale));
-    });
+    const places = lines.map((text, i) => ({ text, x, y: lineY(data, i, lines.length) }));
+    const moving = isAtRest(layer, t) ? null : partsOfLines(ctx, places, 2 * data.size + data.strokeWidth);
+    const drawAll = (draw: TextDrawing) => {
+      if (moving) drawParts(ctx, moving, draw);
+      else for (const { text, x, y } of places) ctx[draw](text, x, y);
+    };
     // Draw all outlines before the fillings. Otherwise a line's outline would cover accents and descenders of the
     // line above.
-    if (data.strokeWidth > 0) drawParts(ctx, parts, "strokeText");
-    drawParts(ctx, parts, "fillText");
+    if (data.strokeWidth > 0) drawAll("strokeText");
+    drawAll("fillText");
   },
 });
