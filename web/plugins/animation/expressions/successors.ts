@@ -78,7 +78,7 @@ function latest(id: string): string {
  * layer has this number now, so the name of the deleted layer counts.
  */
 export const lostName = ({ call: { nameOrNumber }, id }: LostCall): string | undefined =>
-  typeof nameOrNumber === "number" ? deletedLayers.get(id)?.name : nameOrNumber;
+  typeof nameOrNumber === "number" ? deletedLayers.get(latest(id))?.name : nameOrNumber;
 
 /** Returns the deleted clip that the call named. If a cut has kept a hidden copy, this stands for the clip. */
 function clipOfLost({ id }: LostCall): string {
