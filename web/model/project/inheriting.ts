@@ -21,7 +21,7 @@ class MovementChain {
    * Adds a transform that doesn't change over time, such as that of a parent without keyframes, to the end of the
    * chain.
    */
-  go(by: Matrix): void {
+  addConstant(by: Matrix): void {
     this.end = mulMat(this.end, by);
   }
 
@@ -52,14 +52,14 @@ class MovementChain {
   through(parent: Layer, t: number): void {
     const { inherited } = parent;
     for (const move of inherited?.moves ?? []) {
-      this.go(move.before);
+      this.addConstant(move.before);
       this.#add(parent, move, (value) => inheritedProp(move.id, value));
     }
-    if (inherited) this.go(inherited.after);
+    if (inherited) this.addConstant(inherited.after);
     const isMoved = VALUES.some((value) => parent.keys[value]?.length);
     if (isMoved) this.#add(parent, parent, (value) => value);
-    else this.go(App.Renderer.localMatrix(parent, t));
-    this.go(App.Renderer.forChildren(parent, [...IDENTITY]));
+    else this.addConstant(App.Renderer.localMatrix(parent, t));
+    this.addConstant(App.Renderer.forChildren(parent, [...IDENTITY]));
   }
 }
 

@@ -222,8 +222,15 @@ export function indicesForKeyframes(
   return found;
 }
 
-/** Whether the value at `i` can be interpolated exactly, so that it needs no keyframe. */
-function isBetween(kept: ReadonlySet<number>, i: number, times: readonly number[], values: readonly Pair[]) {
+/**
+ * Whether interpolating between the `kept` neighbours gives exactly the value at `i`, so that it needs no keyframe.
+ */
+function isInterpolated(
+  kept: ReadonlySet<number>,
+  i: number,
+  times: readonly number[],
+  values: readonly Pair[],
+) {
   const before = times.findLastIndex((_, k) => k < i && kept.has(k));
   const after = times.findIndex((_, k) => k > i && kept.has(k));
   if (before < 0 || after < 0) return false;
@@ -254,7 +261,7 @@ function setFewKeyframes(
   const own = new Map(list.map((key) => [key.t, key]));
   const kept = indicesForKeyframes(times, values, TOLERANCE[prop]);
   for (const [i, t] of times.entries()) if (own.has(t)) kept.add(i);
-  if (now >= 0 && !isBetween(kept, now, times, values)) kept.add(now);
+  if (now >= 0 && !isInterpolated(kept, now, times, values)) kept.add(now);
   for (const [i, t] of times.entries()) {
     if (!kept.has(i)) continue;
     const before = own.get(t);

@@ -57,15 +57,18 @@ function keepBetween(data: CompData, limits: Partial<Span>, whole: CompData | nu
   const needed = neededIn(data.layers, span);
   for (const layer of data.layers) {
     if (!needed.has(layer)) Project._pauseLayer(layer);
-    // Layers that are only kept for others get back what earlier cuts took from them. Otherwise they would be
-    // too short when the composition grows again.
+    // This layer isn't visible any more, but others need it, for example as their parent. It gets the length that it
+    // had before earlier cuts. Otherwise it would be too short when the composition is extended again.
     else if (!isSeen(layer, span)) makeWhole(layer, comp);
   }
   data.layers = data.layers.filter((layer) => needed.has(layer));
   comp.cut = { duration: comp.duration, ...comp.cut, ...limits, whole: whole?.comp.id };
 }
 
-/** Returns the composition that the layer shows in the copy `whole` of its composition. */
+/**
+ * `whole` is a copy of the layer's composition from before the cut. Returns the composition that the corresponding
+ * layer shows in this copy.
+ */
 function wholeInside(layer: Layer, whole: CompData | null): CompData | null {
   const same = whole && counterpartIn(whole.layers, layer);
   return same ? compIn(same) : null;
