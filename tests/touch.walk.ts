@@ -284,7 +284,7 @@ test("two fingers zoom and scroll the timeline; the clip that the first one drag
   const state = () =>
     app.eval(() => ({
       start: window.App.project.layers[0]!.start,
-      pps: window.App.Timeline!.getPps(),
+      pixelsPerSecond: window.App.Timeline!.getPps(),
       scroll: document.querySelector(".tl-scroll")!.scrollLeft,
     }));
   const box = (await app.page.locator(".tl-bar").boundingBox())!;
@@ -292,16 +292,16 @@ test("two fingers zoom and scroll the timeline; the clip that the first one drag
   await send("touchStart", at);
   for (const dx of [10, 20, 30]) await send("touchMove", movedBy(at, dx));
   await settled();
-  const { start, pps } = await state();
+  const { start, pixelsPerSecond } = await state();
   expect(start).toBeGreaterThan(0);
   const held = movedBy(at, 30);
   await fingers([held, movedBy(held, 150, 80)], [movedBy(held, -60), movedBy(held, 250, 80)]);
   const zoomed = await state();
   expect([zoomed.start, await app.steps()]).toEqual([start, ["Thêm", "Dời clip"]]);
-  expect(zoomed.pps / pps).toBeCloseTo(310 / 150, 0);
+  expect(zoomed.pixelsPerSecond / pixelsPerSecond).toBeCloseTo(310 / 150, 0);
   await fingers([held, movedBy(held, 100, 80)], [movedBy(held, -60), movedBy(held, 40, 80)]);
   const scrolled = await state();
-  expect([scrolled.pps, scrolled.start]).toEqual([zoomed.pps, start]);
+  expect([scrolled.pixelsPerSecond, scrolled.start]).toEqual([zoomed.pixelsPerSecond, start]);
   expect(scrolled.scroll - zoomed.scroll).toBeCloseTo(60, -1);
 });
 
@@ -348,10 +348,10 @@ test("panels are drawers beside picture and timeline, and the bar stays where it
   await expect.poll(() => app.page.locator(".dock:not(.ipad-drawer)").count()).toBe(2);
 
   // Closing the button column uncovers the zoom slider of the timeline. The same touch must not move the slider.
-  const pps = () => app.eval(() => window.App.Timeline!.getPps());
-  const before = await pps();
+  const pixelsPerSecond = () => app.eval(() => window.App.Timeline!.getPps());
+  const before = await pixelsPerSecond();
   await press(".svl-rail-btn:last-child");
-  expect([await app.page.locator(".svl-rail-btn").count(), await pps()]).toEqual([1, before]);
+  expect([await app.page.locator(".svl-rail-btn").count(), await pixelsPerSecond()]).toEqual([1, before]);
 
   const place = async () => (await app.page.locator(".svl-touchbar").boundingBox())!;
   const free = async () => (await app.at(0, 0)).y - (await place()).y - (await place()).height;

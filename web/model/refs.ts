@@ -270,8 +270,8 @@ export function namedBy(layer: Layer, kind: RefKind): Set<string> {
 }
 
 /**
- * Returns the ids of the layers without which this one would move or look differently, such as its parent, its path or
- * the sound that it follows. Layers that it affects itself are left out.
+ * Returns the ids of the layers without which this one would move or look differently, such as its parent, its path
+ * or the sound that it follows. Layers that are only influenced by this one are left out.
  */
 export function neededBy(layer: Layer): Set<string> {
   const ids = new Set<string>();

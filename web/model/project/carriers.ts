@@ -115,10 +115,12 @@ export const hasRole = (layer: Layer): boolean => rolesOf(layer).length > 0;
 export function mainLayerOf(layers: readonly Layer[], t: number): Layer {
   const free = outermost(layers, t);
   const parts = free.filter(hasRole);
-  return (parts.length === 1 ? parts[0] : free.find((layer) => isHung(layer, t))) ?? free[0] ?? layers[0]!;
+  return (
+    (parts.length === 1 ? parts[0] : free.find((layer) => isAttached(layer, t))) ?? free[0] ?? layers[0]!
+  );
 }
 
-const isHung = (layer: Layer, t: number): boolean =>
+const isAttached = (layer: Layer, t: number): boolean =>
   Boolean(layer.inherited) || App.Renderer.carriersOf(layer, t).length > 0;
 
 /**
@@ -174,7 +176,7 @@ export function replaceLayers<T extends Layer | null>(
   const takeMattes = followers ? rememberMattes(old) : null;
   const giveRoles = rolesOf(main).map((role) => role.release(main, t));
   const was: Layer = { ...util.clone({ ...main, rt: {} }), rt: {} };
-  const joint = isHung(main, t) || isMoving ? pairOf(App.Renderer.anchorWorld(main, t)) : null;
+  const joint = isAttached(main, t) || isMoving ? pairOf(App.Renderer.anchorWorld(main, t)) : null;
   return withoutAutoKey(() => {
     leaveCarriers(carried, { motion: false, t });
     const by = make();

@@ -18,9 +18,9 @@ import { framesPerLayer } from "./parents-motion";
 const MAX_COPIED_FRAMES = 2000;
 
 /**
- * Returns the function that moves a copy of the layer to where the layer was visible. This is a function of its own
- * because the clipboard keeps the result: it must not refer to the other copied layers, which may belong to a project
- * that is closed.
+ * Returns the function that moves a copy of the layer to where the layer was visible. The clipboard keeps the
+ * returned function, even after the project was closed. It is created here, for one layer at a time, so that it
+ * doesn't keep the other copied layers in memory.
  */
 function rememberPlace(layer: Layer, moments: number): (copy: Layer) => void {
   const sources = [...frameSources, ...placeSources].filter((source) => source.holds(layer));
@@ -88,7 +88,7 @@ interface LeaveOptions {
   /**
    * Whether the layer must be detached from `carrier`, which is its parent or the owner of its bone; default: always.
    */
-  isParted?(layer: Layer, carrier: Layer): boolean;
+  mustDetach?(layer: Layer, carrier: Layer): boolean;
   /**
    * Whether the layer keeps the movement of its former parents, bones and paths. If false, only its place at time `t`
    * stays.
@@ -102,19 +102,19 @@ interface LeaveOptions {
 }
 
 /**
- * Detaches layers from those parents and bones for which `isParted` returns true; by default from all. With `motion`,
+ * Detaches layers from those parents and bones for which `mustDetach` returns true; by default from all. With `motion`,
  * the layers go on moving as before. If a parent was set for a whole timeline row, this setting is removed too.
  */
 export function leaveCarriers(
   layers: readonly Layer[],
-  { isParted = () => true, motion = true, t }: LeaveOptions = {},
+  { mustDetach = () => true, motion = true, t }: LeaveOptions = {},
 ): void {
   const leaving = layers.flatMap((layer) => {
     const parent = App.getLayer(layer.parent);
-    const isOrphan = Boolean(parent && isParted(layer, parent));
+    const isOrphan = Boolean(parent && mustDetach(layer, parent));
     const sources = frameSources.sorted().filter((source) => {
       const carrier = source.carrier(layer);
-      return carrier && isParted(layer, carrier);
+      return carrier && mustDetach(layer, carrier);
     });
     const isLeaving = isOrphan || sources.length > 0 || (!motion && layer.inherited);
     return isLeaving ? [{ layer, isOrphan, sources }] : [];

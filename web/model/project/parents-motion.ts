@@ -142,7 +142,7 @@ export const framesPerLayer = (layers: number): number =>
  * A layer's parent may be a cut clip. At each cut, the next part of the clip becomes the parent, and the layer may
  * jump. Returns the times of these cuts and of the frames before them. `carriers` contains the parents.
  */
-function changesOfClip(carriers: readonly Carrier[]): number[] {
+function timesOfParentChanges(carriers: readonly Carrier[]): number[] {
   const clips = carriers.map(({ clip }) => clip);
   const takesOver = (clip: Layer, from: Layer) =>
     clip.start > from.start && (isPiece(clip, from) || (clip.row !== undefined && clip.row === from.row));
@@ -158,10 +158,10 @@ function changesOfClip(carriers: readonly Carrier[]): number[] {
 function movingTimes(layer: Layer, carriers: readonly Carrier[], maxFrames: number, now: number): number[] {
   const driven = isDriven(layer, MOVING_PROPS) || carriers.some(({ clip, props }) => isDriven(clip, props));
   const keys = carriers.flatMap(({ clip, props }) => keysOf(clip, props));
-  const clipChanges = changesOfClip(carriers);
-  if (!driven && !keys.length && !clipChanges.length) return [];
+  const parentChanges = timesOfParentChanges(carriers);
+  if (!driven && !keys.length && !parentChanges.length) return [];
   const own = keysOf(layer);
-  const times = [...[...keys, ...own].map(({ t }) => t), ...clipChanges].sort((a, b) => a - b);
+  const times = [...[...keys, ...own].map(({ t }) => t), ...parentChanges].sort((a, b) => a - b);
   const [start, end] = spanOf(layer);
   // An expression or a sound (`driven`) may move the layer at any time. Otherwise, only the time from the first to
   // the last keyframe matters, as far as it lies within the layer's clip.

@@ -40,12 +40,12 @@ function cutLinks(inside: ReadonlySet<Layer>): void {
     const isInSameComp = (one: Layer) => inside.has(one) === inside.has(layer);
     return other && (isInSameComp(other) ? other : piecesOf(other).find(isInSameComp));
   };
-  const isParted = (layer: Layer, carrier: Layer) => {
+  const mustDetach = (layer: Layer, carrier: Layer) => {
     const kept = partInSameComp(layer, carrier);
     const lost = piecesOf(carrier).filter((part) => inside.has(part) !== inside.has(layer));
     return !kept || lost.some((part) => !isAlike(part, kept, layer));
   };
-  leaveCarriers(App.project.layers, { isParted });
+  leaveCarriers(App.project.layers, { mustDetach });
   for (const layer of App.project.layers) {
     layer.parent &&= partInSameComp(layer, App.getLayer(layer.parent))?.id ?? null;
     const source = partInSameComp(layer, App.getLayer(layer.matte?.src));
