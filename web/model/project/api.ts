@@ -394,8 +394,8 @@ export interface PlaceSource extends Ordered {
    */
   release(layer: Layer): void;
   /**
-   * Returns the layer that changes this property of `layer` at time `t` when it is itself moved, scaled or rotated,
-   * such as the layer whose path `layer` follows.
+   * The property `prop` of `layer` may change because another layer is moved, scaled or rotated. Returns this other
+   * layer at time `t`, such as the one whose path `layer` follows.
    */
   carrier?(layer: Layer, t: number, prop: PlaceProp): Layer | null;
 }

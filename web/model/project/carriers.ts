@@ -23,9 +23,9 @@ import { makeWholeInside } from "./regrow";
 import type { PlaceProp } from "./standing";
 
 /**
- * Returns everything that moves the layer along at time `t`: its parent, the skeleton to whose bone it is attached, the
- * layer whose path it follows, and whatever moves these. `prop` is the property that moves along: a path changes a
- * layer's position, but not its scale.
+ * Returns everything whose movement changes the property `prop` of the layer at time `t`: the layer's parent, the
+ * skeleton to whose bone it is attached, the layer whose path it follows, and whatever moves these. A path changes a
+ * layer's position, for example, but not its scale.
  */
 function allCarriersOf(layer: Layer, t: number, prop: PlaceProp): Set<Layer> {
   const found = new Set<Layer>();

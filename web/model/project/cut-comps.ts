@@ -32,7 +32,7 @@ export const TOLERANCE = 1e-3;
  * When a composition is cut at a time, a layer that reaches across this time by less than this many seconds isn't
  * cut.
  */
-export const EPS = 1e-6;
+export const MIN_OVERLAP_SECONDS = 1e-6;
 
 export interface Span {
   from: number;
@@ -49,7 +49,7 @@ export const limitsOf = ({ cut }: Composition): Span => ({
 });
 
 export const isSeen = (layer: Layer, { from, to }: Span): boolean =>
-  layer.start < to - EPS && Project.layerEnd(layer) > from + EPS;
+  layer.start < to - MIN_OVERLAP_SECONDS && Project.layerEnd(layer) > from + MIN_OVERLAP_SECONDS;
 
 /** Returns the layers that are seen in a span of time, and all that they need, for example as parent or matte. */
 export function neededIn(layers: readonly Layer[], span: Span): Set<Layer> {

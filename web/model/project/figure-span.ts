@@ -10,7 +10,10 @@ import { timeInside } from "./within";
 
 const TOLERANCE_S = 1e-3;
 
-/** Lets the clip begin at `from`, or at the beginning of the film, sound or composition that it shows. */
+/**
+ * Extends the clip, so that it begins at `from`. It can't begin earlier than the film, sound or composition that it
+ * shows.
+ */
 function beginEarlier(clip: Layer, from: number): void {
   const isTimed = Number.isFinite(longestClip(clip)) || hostedComp(clip) !== null;
   const hidden = isTimed ? (clip.srcOffset || 0) / App.clipSpeed(clip) : Number.POSITIVE_INFINITY;
@@ -21,7 +24,7 @@ function beginEarlier(clip: Layer, from: number): void {
   Object.assign(clip, { start, dur: end - start });
 }
 
-/** Lets the clip last until `to`, or until the next part of the same clip begins. */
+/** Extends the clip, so that it lasts until `to`, or until the next part of the same cut clip begins. */
 function endLater(clip: Layer, to: number): void {
   if (Project.layerEnd(clip) >= to) return;
   const inside = hostedComp(clip);

@@ -49,7 +49,7 @@ class MovementChain {
     }
   }
 
-  through(parent: Layer, t: number): void {
+  addParent(parent: Layer, t: number): void {
     const { inherited } = parent;
     for (const move of inherited?.moves ?? []) {
       this.addConstant(move.before);
@@ -67,7 +67,7 @@ class MovementChain {
  * Returns the transform of the layer's present parent or bone. Movements of former parents, which the layer may have
  * kept (`inherited`), are left out.
  */
-function frameOf(layer: Layer, t: number): Matrix {
+function presentParentMatrix(layer: Layer, t: number): Matrix {
   const { inherited } = layer;
   delete layer.inherited;
   try {
@@ -97,14 +97,14 @@ function takeKeys(layer: Layer, all: readonly Inheritance[]): void {
  */
 export function inheritMoves(layer: Layer, t: number): () => void {
   const parents = parentsAbove(layer, t);
-  const before = frameOf(layer, t);
-  const movements = new MovementChain(parents[0] ? frameOf(parents[0], t) : before);
-  for (const parent of parents) movements.through(parent, t);
+  const before = presentParentMatrix(layer, t);
+  const movements = new MovementChain(parents[0] ? presentParentMatrix(parents[0], t) : before);
+  for (const parent of parents) movements.addParent(parent, t);
   return () => {
     const { moves, keys, end } = movements;
     const [first] = moves;
     if (!first) return;
-    const now = frameOf(layer, t);
+    const now = presentParentMatrix(layer, t);
     first.before = mulMat(invMat(now), first.before);
     const after = mulMat(end, mulMat(invMat(before), now));
     const own = layer.inherited;

@@ -282,20 +282,20 @@ function setFewKeyframes(
  * these differ, adds keyframes to the property. Returns the new keyframes.
  */
 function addMissingKeyframes(layer: Layer, prop: PlaceProp, course: Course): Keyframe[] {
-  let isMissed = false;
+  let needsKeyframes = false;
   let before: number | undefined;
   const values = course.times.map((t, i): Pair => {
     const correction = correctionBetween(prop, course.places[i]![prop], course.goals[i]![prop]);
     const own = [Anim.valueRaw(layer, prop, t)!].flat();
     const [x, y = 0] = correction ? applyCorrection(prop, own, correction) : own;
-    isMissed ||= Math.hypot(x! - own[0]!, y - (own[1] ?? 0)) > TOLERANCE[prop];
+    needsKeyframes ||= Math.hypot(x! - own[0]!, y - (own[1] ?? 0)) > TOLERANCE[prop];
     // Continue from the previous angle by adding full turns. Otherwise the layer would spin back whenever a parent
     // passes 360 degrees.
     const turns = prop === "rotation" ? 360 * Math.round(((before ?? x!) - x!) / 360) : 0;
     before = x! + turns;
     return [before, y];
   });
-  return isMissed ? setFewKeyframes(layer, prop, course, values) : [];
+  return needsKeyframes ? setFewKeyframes(layer, prop, course, values) : [];
 }
 
 /**

@@ -141,7 +141,7 @@ const hiddenCompsIn = (layers: readonly Layer[]): string[] =>
  * composition `id`, in the part that contains the composition `home`. If `id` isn't a hidden copy, returns the
  * composition `id` itself.
  */
-function shownInstead(id: string | null, home: string): CompData | null | undefined {
+function correspondingComp(id: string | null, home: string): CompData | null | undefined {
   if (!isHidden(id)) return Project.getCompData(id);
   const next = (data: CompData | null | undefined, layer: Layer) => {
     const same = data && counterpartIn(data.layers, layer);
@@ -177,7 +177,7 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
     (layer) => needed.has(layer) && !known.has(layer) && !isDeleted(layer) && !isAround(layer),
   );
   if (!originals.length) return;
-  const shownComp = (id: string | null) => shownInstead(id, data.comp.id);
+  const shownComp = (id: string | null) => correspondingComp(id, data.comp.id);
   // References to missing layers only stay if they may lead to other compositions. The user may have replaced a missing
   // sound by one with the same name.
   const layer: RefMaps["layer"] = (id, ifUncopied) => {

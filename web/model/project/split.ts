@@ -9,9 +9,9 @@ import {
   counterpartIn,
   cutEnd,
   cutStart,
-  EPS,
   isSeen,
   limitsOf,
+  MIN_OVERLAP_SECONDS,
   makeWhole,
   neededIn,
   type Span,
@@ -82,7 +82,8 @@ function keepBeforeCut(data: CompData | null, cut: number, whole: CompData | nul
   if (!data) return;
   const end = ceilToFrame(cut, data.comp.fps);
   for (const layer of data.layers) {
-    if (layer.start >= end - EPS || Project.layerEnd(layer) <= end + EPS) continue;
+    if (layer.start >= end - MIN_OVERLAP_SECONDS || Project.layerEnd(layer) <= end + MIN_OVERLAP_SECONDS)
+      continue;
     keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], end), wholeInside(layer, whole));
     cutEnd(layer, data.comp, end);
   }
@@ -96,7 +97,8 @@ function keepAfterCut(data: CompData | null, cut: number, whole: CompData | null
   if (!data) return;
   const start = floorToFrame(cut, data.comp.fps);
   for (const layer of data.layers) {
-    if (layer.start >= start - EPS || Project.layerEnd(layer) <= start + EPS) continue;
+    if (layer.start >= start - MIN_OVERLAP_SECONDS || Project.layerEnd(layer) <= start + MIN_OVERLAP_SECONDS)
+      continue;
     keepAfterCut(ownComp(layer), timeInside([layer], start), wholeInside(layer, whole));
     cutStart(layer, data.comp, start);
   }
