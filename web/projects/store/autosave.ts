@@ -142,7 +142,7 @@ leaveSteps.add({
     if (!Projects.enabled()) return false;
     const isCopying = pendingFiles().length > 0;
     if (isWritten() && !isCopying) return true;
-    const willSucceed = canSave() && !session.failing && !hasNothingToStore();
+    const willSucceed = canSave() && !session.failure && !hasNothingToStore();
     void Projects.save();
     // If changes would be lost, keep the page open until the save is complete. A browser then asks the user whether
     // to leave the page. The desktop window waits without a question and closes after the save.
@@ -158,7 +158,7 @@ leaveSteps.add({
   // When the user closes the window, the usual question says that only the last seconds may be unsaved. While saving
   // fails, more changes would be lost, so ask another question.
   reason: () =>
-    session.failing && App.state.dirty
+    session.failure && App.state.dirty
       ? {
           message: "Dự án chưa lưu được. Vẫn thoát?",
           detail:
