@@ -141,6 +141,11 @@ App.on("projects:copying", () => {
   App.emit("projects:saved", session.known);
 });
 
+// The user was warned about the project that was open then.
+App.on("project:changed", ({ reset }) => {
+  if (reset) Projects._warned = false;
+});
+
 async function store(force: boolean): Promise<StoreResult> {
   await App.ProjectFile.settled();
   if (!canSave()) return "not now";
