@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
 import { Database } from "../../core/database";
+import { holdsBack } from "../../shell/leave";
 import { addMedium, choose, clipFile, folder, fresh, onDisk, picker, said, textOf } from "../file/test-kit";
-import "../../shell/leave";
 import { Projects } from "./api";
 import ".";
 import { copyingReason } from "./copying-notice";
@@ -207,6 +207,7 @@ test("the question on closing tells which films the next start copies from the p
     expect((await copyingReason())!.detail).toBe(`Mọi thay đổi đã lưu. ${later}${lost}`);
   }
   await Projects.create();
+  expect(holdsBack()).toBe(true);
   expect((await copyingReason())!.detail).toContain("Nhưng dự án “Bố cục 1” sẽ thiếu “hai.mp4”");
   // While a project file is being written, the usual question is right: there are changes that no file contains.
   App.edit("Chữ", () => Project.addLayer("text"));
