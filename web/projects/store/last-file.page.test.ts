@@ -136,6 +136,17 @@ test.each<[string, string[], (id: string, film: File) => Promise<unknown>]>([
     },
   ],
   [
+    "another film of the same size was linked since, and the library has lost it",
+    ["phim.mp4"],
+    async (id, film) => {
+      await Projects.open(id);
+      App.Media.rebind("m1", new Blob([new Uint8Array(film.size)]), "video/mp4");
+      App.emit("media:replaced", { id: "m1" });
+      App.markDirty();
+      await Projects.save();
+    },
+  ],
+  [
     "an earlier version of the program has saved the project",
     [],
     async (id) => {

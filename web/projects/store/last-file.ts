@@ -102,7 +102,10 @@ function contentsNow(): Record<string, Content> {
   return Object.fromEntries(known);
 }
 
-/** Writes the record of the open project. `onlyChanged`: only if the file is another one, or the library has copied its media. */
+/**
+ * Writes the record of the open project. `onlyChanged`: only if the project's file has changed, or if the library has
+ * begun or finished copying media.
+ */
 async function keep(onlyChanged = false): Promise<void> {
   const { current: project } = Projects;
   const target = ProjectFile.handle ?? givenUpFile();
@@ -116,14 +119,27 @@ async function keep(onlyChanged = false): Promise<void> {
   await quietly(database.run(STORE, "readwrite", (store) => store.put(record, project)));
 }
 
-async function forget(project: string): Promise<void> {
-  if (written?.project === project) written = undefined;
-  const reduce = async (transaction: IDBTransaction) => {
+/** Replaces the record of a project, if there is one. */
+async function change(project: string, by: (found: LastFile) => LastFile | LeftFile): Promise<void> {
+  const replace = async (transaction: IDBTransaction) => {
     const store = transaction.objectStore(STORE);
     const found: LastFile | LeftFile | undefined = await answerOf(store.get(project));
-    if (found?.target) await answerOf(store.put({ name: found.target.name } satisfies LeftFile, project));
+    if (found?.target) await answerOf(store.put(by(found), project));
   };
-  await quietly(database.transact([STORE], "readwrite", reduce));
+  await quietly(database.transact([STORE], "readwrite", replace));
+}
+
+function forget(project: string): Promise<void> {
+  if (written?.project === project) written = undefined;
+  return change(project, ({ target }) => ({ name: target.name }));
+}
+
+/** Call this when another file was linked to a medium: the project's last file contains the earlier one. */
+function forgetContent(project: string, medium: string): Promise<void> {
+  return change(project, (found) => {
+    const { [medium]: _, ...contents } = found.contents ?? {};
+    return found.contents ? { ...found, contents } : found;
+  });
 }
 
 App.on("project:saved", () => void keep(true));
@@ -131,6 +147,9 @@ App.on("project:saved", () => void keep(true));
 // can only now be remembered.
 App.on("projects:saved", ({ id }) => {
   if (id === Projects.current) void keep(true);
+});
+App.on("media:replaced", ({ id }) => {
+  if (id && Projects.current) void forgetContent(Projects.current, id);
 });
 App.on("projects:removed", ({ id }) => forget(id));
 

@@ -720,12 +720,9 @@ test.each([
   dialog.mockRestore();
 });
 
-test.each([
-  ["once others have the films that they are taking over from it", undefined],
-  ["only if others can get these films", new DOMException("", "QuotaExceededError")],
-])("a project is deleted %s", async (_, fault) => {
-  const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
-  await addMedium(film);
+/** Pastes the film of a stored project into a new one. Returns the id of the stored project. */
+async function pastedFilm(): Promise<string> {
+  await addMedium(new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" }));
   App.markDirty();
   await Projects.save();
   const first = Projects.current!;
@@ -733,8 +730,15 @@ test.each([
   const meta = Media.toJSON()[0]!;
   const { file } = Media.get("m1")!;
   await Projects.create();
-  // The film is pasted.
   await Media.bringIn([{ meta, file }]);
+  return first;
+}
+
+test.each([
+  ["once others have the films that they are taking over from it", undefined],
+  ["only if others can get these films", new DOMException("", "QuotaExceededError")],
+])("a project is deleted %s", async (_, fault) => {
+  const first = await pastedFilm();
   let arrive: (() => void) | undefined;
   const { add } = projectStorage;
   const adding = vi.spyOn(projectStorage, "add").mockImplementation(async (...args) => {
@@ -760,16 +764,8 @@ test.each([
 });
 
 test("a project isn't deleted while only the open one, which the library can't store, reads a film from it", async () => {
-  await addMedium(new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" }));
-  App.markDirty();
-  await Projects.save();
-  const first = Projects.current!;
-  expect([await Projects.create(), await Projects.open(first)]).toEqual([true, true]);
-  const meta = Media.toJSON()[0]!;
-  const { file } = Media.get("m1")!;
-  await Projects.create();
+  const first = await pastedFilm();
   App.project.comp.name = "Phim hè";
-  await Media.bringIn([{ meta, file }]);
   App.markDirty();
   const full = vi.spyOn(projectStorage, "change");
   full.mockRejectedValue(new DOMException("", "QuotaExceededError"));
