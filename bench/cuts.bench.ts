@@ -33,7 +33,9 @@ const edit = () => App.edit("Đổi", () => void App.project.layers[0]!.pos[0]++
 
 const save = () => App.ProjectFile.buildPackage();
 
-/** Also encodes the drawings, so that only the rest of a save is measured. */
+/**
+ * Opens the cartoon and saves it once. The drawings are then encoded already, so only the rest of a save is measured.
+ */
 const saved = (cuts: number) => async () => {
   cartoon(cuts)();
   await save();

@@ -15,7 +15,10 @@ import type { Bench } from "./bench";
 import { detailedLayers, drawNextFrame, drawNextReducedFrame, HEIGHT, openOnce, WIDTH } from "./frame";
 
 const FRAMES = 30;
-/** Seconds of movement. Longer than the exported film, because the playback rows play on for up to five seconds. */
+/**
+ * Seconds for which the figures move. This is longer than the exported film, because the benchmarks of playback show
+ * up to five seconds.
+ */
 const MOVEMENT_SECONDS = 5;
 const MIDDLE: [number, number] = [WIDTH / 2, HEIGHT / 2];
 const sized = { width: WIDTH, height: HEIGHT, fps: 30, duration: FRAMES / 30 };

@@ -49,7 +49,7 @@ function character(n: number, size: number): LibraryItem {
 
 let currentContent = "";
 
-/** Fills the library with `count` characters, once for all runs of a row. */
+/** Fills the library with `count` characters, once for all runs of a benchmark. */
 const fill = (count: number, size: number) => async () => {
   if (currentContent === `${count}`) return;
   for (const { id } of await CharLib.refresh()) await CharLib.remove(id);

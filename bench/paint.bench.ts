@@ -81,10 +81,10 @@ function draw(samples: number): void {
   frame();
 }
 
-/** A bitmap for the fill. `outline` draws an ellipse with soft edges into it, around most of the frame. */
-const page = newBitmap(1920, 1080);
+/** The picture in which the fill tool is measured. `outline` draws an ellipse with soft edges around most of it. */
+const fillPicture = newBitmap(1920, 1080);
 function outline(): void {
-  const pen = penOf(page);
+  const pen = penOf(fillPicture);
   pen.reset();
   pen.lineWidth = 8;
   pen.ellipse(960, 540, 900, 500, 0, 0, 7);
@@ -93,27 +93,27 @@ function outline(): void {
 }
 
 /**
- * A drawing as large as the composition, but moved to the right. Painting at the composition's left edge enlarges its
- * bitmap.
+ * A drawing as large as the composition, but moved to the right. Painting at the composition's left edge enlarges the
+ * drawing's bitmap.
  */
-let aside = layer;
-function moveAside(): void {
-  aside = newLayer("A", "drawing", "Vẽ", [1400, 540]);
-  aside.data = { w: 1920, h: 1080 };
-  App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers: [aside] }], "C1");
-  App.Project.ensureRt(aside);
-  finish(aside.rt.canvas!);
+let movedDrawing = layer;
+function createMovedDrawing(): void {
+  movedDrawing = newLayer("A", "drawing", "Vẽ", [1400, 540]);
+  movedDrawing.data = { w: 1920, h: 1080 };
+  App.project.replace([{ comp: { ...defaultComp(), id: "C1" }, layers: [movedDrawing] }], "C1");
+  App.Project.ensureRt(movedDrawing);
+  finish(movedDrawing.rt.canvas!);
 }
 
-function growAside(): void {
-  const growing = App.Draw.begin(aside, { grow: true, late: true });
-  const at = App.Draw.toLocal(aside, 100, 500);
+function growMovedDrawing(): void {
+  const growing = App.Draw.begin(movedDrawing, { grow: true, late: true });
+  const at = App.Draw.toLocal(movedDrawing, 100, 500);
   const [px, py] = [Math.round(at.x), Math.round(at.y)];
   const [before, after] = [new ImageData(50, 50), new ImageData(50, 50)];
   after.data.fill(255);
   App.Draw.paint(growing, { x0: px, y0: py, x1: px + 50, y1: py + 50 }, [{ x: px, y: py, before, after }]);
   App.Draw.end(growing, "Nét cọ");
-  finish(aside.rt.canvas!);
+  finish(movedDrawing.rt.canvas!);
 }
 
 const finger = App.reg.tools.get("smudge")!;
@@ -144,7 +144,12 @@ export default [
     run: frame,
   },
   { name: "Its release after 60 samples", goal: 30, prepare: () => draw(60), run: release },
-  { name: "A small stroke that makes a full HD drawing grow", goal: 40, prepare: moveAside, run: growAside },
+  {
+    name: "A small stroke that makes a full HD drawing grow",
+    goal: 40,
+    prepare: createMovedDrawing,
+    run: growMovedDrawing,
+  },
   {
     name: "20 samples of a finger of 100 pixels",
     goal: 100,
@@ -159,6 +164,6 @@ export default [
     name: "A fill of a full HD picture",
     goal: 150,
     prepare: outline,
-    run: () => App.Draw.floodFill(page, 960, 540, "#30b0ff", 24, 1),
+    run: () => App.Draw.floodFill(fillPicture, 960, 540, "#30b0ff", 24, 1),
   },
 ] satisfies Bench[];

@@ -25,14 +25,14 @@ const sounds = await Promise.all(
 App.project.replace([{ comp: { ...defaultComp(), id: "C1", duration: 3600 }, layers: sounds }], "C1");
 Engine.start();
 
-/** Measures the time from the key press until every clip is heard. */
+/** Starts playback and waits until every clip is heard. */
 async function play(): Promise<void> {
   Engine.play();
   while (sounds.some(({ rt }) => !rt.audio?.currentTime)) await new Promise((next) => setTimeout(next));
 }
 
-// The film isn't larger than 128 MB, because browsers keep the archives of all runs for a while, and only have room for
-// a few gigabytes.
+// The film has only 128 MB: each run packs it into an archive, and browsers keep these archives for a while, but only
+// have room for a few gigabytes.
 const film = new Blob(Array.from({ length: 8 }, () => new Uint8Array(16 * MIB)));
 
 export default [

@@ -62,7 +62,7 @@ let dragged: Element | null = null;
 let n = 0;
 
 /**
- * Measures one step of a drag. All runs of a row continue the same drag. Pass `renders: false` for a selection
+ * Measures one step of a drag. All runs of a benchmark continue the same drag. Pass `renders: false` for a selection
  * rectangle, which changes no clip.
  */
 function drag(target: Element, y: number, renders: boolean): Pick<Bench, "prepare" | "run"> {

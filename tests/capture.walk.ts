@@ -144,7 +144,7 @@ describe.runIf(process.platform === "linux")("capturing the screen in the deskto
     await press("record");
     await app.window("Chọn vùng");
     await until(() => !editorSeen());
-    // The window is there before its content. Like a user, the test drags again if nothing has happened.
+    // The window appears before its content. Like a user, the test drags again if nothing has happened.
     while (app.xdotool("search", "--onlyvisible", "--name", "Chọn vùng")) {
       app.xdotool("mousemove", "300", "200", "mousedown", "1");
       for (const place of ["400", "500", "600"]) app.xdotool("mousemove", place, place);

@@ -14,7 +14,7 @@ import { findBrowser } from "../scripts/lib/browser.mjs";
 import { serve } from "../scripts/lib/serve.mjs";
 import {
   hasSaid,
-  nameCard,
+  hideCardName,
   noteMessages,
   notePresses,
   untilNoDoublePress,
@@ -116,7 +116,7 @@ export class Driver {
     await context.addInitScript(usePrivateFolderForPickers);
     await context.addInitScript(notePresses);
     await context.addInitScript(noteMessages);
-    if (options.card) await context.addInitScript(nameCard);
+    if (options.card) await context.addInitScript(hideCardName);
     // The limit is generous, so that a busy computer doesn't fail a test.
     context.setDefaultTimeout(90_000);
     const page = context.pages()[0] ?? (await context.newPage());

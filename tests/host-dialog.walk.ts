@@ -4,7 +4,7 @@ import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { findPathDialogs } from "../main/window/dialogs";
 import { HostDriver, startScreen, until } from "./host-driver";
 
-// The window shows its own file dialog only on systems that have none.
+// The window shows its own file dialog only on systems without a program for file dialogs.
 describe.runIf(process.platform === "linux" && !findPathDialogs())(
   "the window's own file dialog, where the system has none",
   () => {

@@ -68,7 +68,7 @@ export function hasSaid(text: string | RegExp): boolean {
 }
 
 /** Hides the name of the emulated graphics card. The program doesn't use a card that it recognises as emulated. */
-export function nameCard(): void {
+export function hideCardName(): void {
   const { prototype } = WebGLRenderingContext;
   const { getParameter } = prototype;
   const NAME = 0x9246;

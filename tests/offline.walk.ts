@@ -269,7 +269,8 @@ test("a selection path that is being drawn isn't thrown away, and a user who sta
   await app.page.click("#svl-update .primary");
   await stay;
   expect(await app.eval(() => sessionStorage.getItem("svl-place"))).toBeNull();
-  // The reload that the banner promises comes when nothing is in its way any more.
+  // The page reloads as soon as nothing prevents it any more: neither a question before leaving the page nor an
+  // unfinished selection path.
   await reloaded(() =>
     app.eval(() => {
       (window as unknown as { stopAsking(): void }).stopAsking();

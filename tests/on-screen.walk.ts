@@ -28,12 +28,12 @@ const addCutPicture = () =>
     App.Engine.seek(1);
   });
 
-/** Returns the start times of the selected clips, and of those that `isChanged` finds. */
+/** Returns the start times of the selected clips, and those of all clips in which `field` was changed. */
 const changed = (field: "rotation" | "anchor" | "masks") =>
   app.eval((name) => {
     const { App } = window;
-    const isChanged = { rotation: 0, anchor: "0,0", masks: "" }[name];
-    const all = App.project.layers.filter((layer) => String(layer[name] ?? "") !== String(isChanged));
+    const unchanged = { rotation: 0, anchor: "0,0", masks: "" }[name];
+    const all = App.project.layers.filter((layer) => String(layer[name] ?? "") !== String(unchanged));
     return [App.getSelectedLayers().map(({ start }) => start), all.map(({ start }) => start)];
   }, field);
 
@@ -140,7 +140,7 @@ test("a clip that is dragged while the film plays stays under the hand, though p
   const middle = { x: bar.x + bar.width / 2, y: bar.y + bar.height / 2 };
   await app.page.mouse.move(middle.x, middle.y);
   await app.page.mouse.down();
-  // The playhead jumps to the edge of the visible part, so the timeline would turn its page soon.
+  // Move the playhead close to the right edge of the visible part. Playback would then soon scroll the timeline.
   const edge = await app.eval(() => {
     const { App } = window;
     const { right } = document.querySelector(".tl-scroll")!.getBoundingClientRect();

@@ -144,7 +144,10 @@ test("eraser, fill and smudge change the drawing under the pointer if none is se
   ]);
 });
 
-/** Creates a coloured area and a line above it, each with a drawing for the next second, and selects the first two. */
+/**
+ * Creates two timeline rows: a coloured area, and a line above it. Each row has one drawing for the first second and
+ * one for the next. Selects the two drawings of the first second.
+ */
 const drawFrames = () =>
   app.eval(() => {
     const { App } = window;

@@ -168,7 +168,7 @@ test.each(KINDS)(
 test.each(["keyframe", "motion", "property", "vertex"] as const)(
   "a click on the selected layer lets go of its %s, on the timeline and in the viewer",
   async (part) => {
-    // The click isn't on the label, where it could be the second one of a double click.
+    // These clicks avoid the label of the clip, because a second click on the label could count as a double click.
     for (const click of [() => app.click(bar("hộp")), () => clickAt(350, 250)]) {
       await app.keys("v");
       await PICKS[part]();
@@ -222,7 +222,7 @@ test.each([
     await app.eval((id) => window.App.UI.revealPanel(id), panel);
     await app.click(card);
     await app.click(beside);
-    // Other keys mean the layer for which the user is choosing.
+    // Only Delete affects the clicked brush or card. Other keys still affect the selected layer.
     await app.keys("Control+c");
     await app.said("Đã sao chép 1 lớp");
     expect(await changeBy(() => app.keys("Delete"))).toEqual({});

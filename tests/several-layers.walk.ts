@@ -79,7 +79,7 @@ async function pull(from: readonly [number, number], dx: number, dy: number): Pr
   await app.drag(await app.at(...from), { dx, dy });
 }
 
-/** Drags a corner of the arm, or of the hand, from the inside to the outside. */
+/** Drags a corner of the arm or the hand outwards. */
 async function pullCorner(name: string): Promise<void> {
   const corner = await app.eval((one) => {
     const { App } = window;

@@ -12,7 +12,10 @@ const PEN = { pointerType: "pen", button: "left", buttons: 1, clickCount: 1, for
 let app: Driver;
 
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
-/** Waits inside the page. What the program does after a shorter time has then happened, also if the page is busy. */
+/**
+ * Waits inside the page. A busy page also ends the waiting later, so everything that the program does within this
+ * time is done.
+ */
 const waitInPage = (ms: number) =>
   app.eval((time) => new Promise<void>((done) => setTimeout(done, time)), ms);
 const send = (type: "touchStart" | "touchMove" | "touchEnd" | "touchCancel", ...places: Place[]) =>
@@ -135,7 +138,7 @@ test("a pinch that began with the slow magic wand leaves nothing, and what was u
   await app.keys("Control+Z");
   await app.eval(() => window.App.setTool("selwand"));
   await fingers([at, movedBy(at, 100)], [movedBy(at, -50), movedBy(at, 150, 6)], 130);
-  // Keys wait until the wand has finished.
+  // The program handles keys only after the magic wand has finished.
   await app.keys("Control+Y");
   await expect.poll(() => app.steps()).toEqual(["Thêm", "Nét cọ"]);
 });
@@ -155,7 +158,7 @@ test("fingers draw until a pen comes, pinch without leaving a mark, and undo by 
 
   await tap(at, movedBy(at, 90));
   expect(await app.steps()).toEqual(["Thêm"]);
-  // The press of the first finger has created a drawing before the second one comes.
+  // The first finger presses a moment before the second one, so its press has already created a drawing.
   const select = (ids: string[]) => app.eval((chosen) => window.App.setSelection(chosen), ids);
   const selection = await app.eval(() => window.App.state.selection);
   await select([]);
@@ -202,9 +205,9 @@ test("what the system interrupts ends where it was as one step; what a hand has 
   await interrupted(clip);
   expect(await app.steps()).toEqual([...drawn, "Dời clip"]);
 
-  // The user's hand already rests on the screen when the first pen stroke begins. Some systems cancel the hand's
-  // touch themselves.
-  for (const taken of [false, true]) {
+  // The user's hand already rests on the screen when the first pen stroke begins. Some systems cancel the touch of
+  // the hand themselves.
+  for (const isCancelled of [false, true]) {
     await app.load();
     await app.eval(() => {
       const { App } = window;
@@ -213,7 +216,7 @@ test("what the system interrupts ends where it was as one step; what a hand has 
     });
     await send("touchStart", at);
     await waitInPage(400);
-    const gone = taken && send("touchCancel");
+    const gone = isCancelled && send("touchCancel");
     await stroke(movedBy(at, 0, 60));
     await (gone || release());
     expect(await app.steps()).toEqual(drawn);
@@ -281,7 +284,7 @@ test("two fingers zoom and scroll the timeline; the clip that the first one drag
   const state = () =>
     app.eval(() => ({
       start: window.App.project.layers[0]!.start,
-      pps: window.App.Timeline!.getPps(),
+      pixelsPerSecond: window.App.Timeline!.getPps(),
       scroll: document.querySelector(".tl-scroll")!.scrollLeft,
     }));
   const box = (await app.page.locator(".tl-bar").boundingBox())!;
@@ -289,16 +292,16 @@ test("two fingers zoom and scroll the timeline; the clip that the first one drag
   await send("touchStart", at);
   for (const dx of [10, 20, 30]) await send("touchMove", movedBy(at, dx));
   await settled();
-  const { start, pps } = await state();
+  const { start, pixelsPerSecond } = await state();
   expect(start).toBeGreaterThan(0);
   const held = movedBy(at, 30);
   await fingers([held, movedBy(held, 150, 80)], [movedBy(held, -60), movedBy(held, 250, 80)]);
   const zoomed = await state();
   expect([zoomed.start, await app.steps()]).toEqual([start, ["Thêm", "Dời clip"]]);
-  expect(zoomed.pps / pps).toBeCloseTo(310 / 150, 0);
+  expect(zoomed.pixelsPerSecond / pixelsPerSecond).toBeCloseTo(310 / 150, 0);
   await fingers([held, movedBy(held, 100, 80)], [movedBy(held, -60), movedBy(held, 40, 80)]);
   const scrolled = await state();
-  expect([scrolled.pps, scrolled.start]).toEqual([zoomed.pps, start]);
+  expect([scrolled.pixelsPerSecond, scrolled.start]).toEqual([zoomed.pixelsPerSecond, start]);
   expect(scrolled.scroll - zoomed.scroll).toBeCloseTo(60, -1);
 });
 
@@ -332,7 +335,7 @@ test("panels are drawers beside picture and timeline, and the bar stays where it
   await waitInPage(300);
   await tap(await app.at(100, 1000));
   expect(await shown()).toEqual([]);
-  // A panel that the program needs opens by itself. Here it has the text field for the new text.
+  // The program opens a panel by itself when the user needs it: here the one with the field for the new text.
   await app.eval(() => window.App.setTool("text"));
   await tap(await app.at(300, 800));
   await app.page.waitForFunction(() => document.activeElement?.tagName === "TEXTAREA");
@@ -345,10 +348,10 @@ test("panels are drawers beside picture and timeline, and the bar stays where it
   await expect.poll(() => app.page.locator(".dock:not(.ipad-drawer)").count()).toBe(2);
 
   // Closing the button column uncovers the zoom slider of the timeline. The same touch must not move the slider.
-  const pps = () => app.eval(() => window.App.Timeline!.getPps());
-  const before = await pps();
+  const pixelsPerSecond = () => app.eval(() => window.App.Timeline!.getPps());
+  const before = await pixelsPerSecond();
   await press(".svl-rail-btn:last-child");
-  expect([await app.page.locator(".svl-rail-btn").count(), await pps()]).toEqual([1, before]);
+  expect([await app.page.locator(".svl-rail-btn").count(), await pixelsPerSecond()]).toEqual([1, before]);
 
   const place = async () => (await app.page.locator(".svl-touchbar").boundingBox())!;
   const free = async () => (await app.at(0, 0)).y - (await place()).y - (await place()).height;
@@ -395,10 +398,10 @@ test("fingers select and drag keyframes and motions, and open their menus", asyn
   const mark = await middle(".tl-row.prop .kf");
   await tap(mark);
   expect(await state()).toEqual([1, undefined, [1, 2], 1]);
-  const second = await app.eval(() => window.App.Timeline!.getPps());
-  await fingers([mark], [movedBy(mark, second / 2)]);
+  const pixelsPerSecond = await app.eval(() => window.App.Timeline!.getPps());
+  await fingers([mark], [movedBy(mark, pixelsPerSecond / 2)]);
   expect((await state())[2]).toEqual([1.5, 2]);
-  await send("touchStart", movedBy(mark, second / 2));
+  await send("touchStart", movedBy(mark, pixelsPerSecond / 2));
   await app.page.waitForSelector(".menu-popup");
   await release();
   expect(await app.text(".menu-popup")).toContain("Tuyến tính");
@@ -412,7 +415,7 @@ test("fingers select and drag keyframes and motions, and open their menus", asyn
   const bar = await middle(".mblk-name");
   await tap(bar);
   expect((await state())[1]).toBe("b1");
-  await fingers([bar], [movedBy(bar, second / 2)]);
+  await fingers([bar], [movedBy(bar, pixelsPerSecond / 2)]);
   expect((await state())[3]).toBe(1.5);
 });
 
@@ -462,20 +465,20 @@ test("a hand beside a pen that drags keyframes takes none of them away", async (
       for (const t of [1, 2]) App.Anim.setKey(layer, "rotation", t, t);
     });
     Object.assign(App.state, { selectedKeys: App.project.layers[0]!.keys.rotation!.map(({ id }) => id) });
-    // Dragged keyframes snap to the playhead, and where earlier tests have left it depends on the computer's speed.
+    // Dragged keyframes snap to the playhead. Earlier tests leave it at a time that depends on the computer's speed.
     App.Engine.seek(0);
   });
   const times = () => app.eval(() => window.App.project.layers[0]!.keys.rotation!.map(({ t }) => t));
-  const second = await app.eval(() => window.App.Timeline!.getPps());
+  const pixelsPerSecond = await app.eval(() => window.App.Timeline!.getPps());
   const below = (await app.page.locator(".tl-scroll").boundingBox())!;
   const hand = { x: below.x + below.width - 60, y: below.y + below.height - 20 };
   const drag = async (meanwhile = async () => {}) => {
     const from = await middle(".tl-row.prop .kf");
     await pen("mousePressed", from);
-    await pen("mouseMoved", movedBy(from, second / 4));
+    await pen("mouseMoved", movedBy(from, pixelsPerSecond / 4));
     await meanwhile();
-    await pen("mouseMoved", movedBy(from, second / 2));
-    await pen("mouseReleased", movedBy(from, second / 2));
+    await pen("mouseMoved", movedBy(from, pixelsPerSecond / 2));
+    await pen("mouseReleased", movedBy(from, pixelsPerSecond / 2));
   };
   await send("touchStart", hand);
   await waitInPage(600);

@@ -226,7 +226,7 @@ test("a layer off its parent keeps the poses that it had there where there is no
   const child = add({ dur: 60, pos: [10, 20], parent: parent.id });
   const poses = () => [0, 10, 20, 30, 37.1, 40, 50].map((t) => world(child, t).map(Math.round));
   const before = poses();
-  const settle = keepInPlace(child, 37.1, { moments: 20 });
+  const settle = keepInPlace(child, 37.1, { maxFrames: 20 });
   child.parent = null;
   settle();
   expect(poses()).toEqual(before);

@@ -62,8 +62,8 @@ let measuringContext: CanvasRenderingContext2D | null = null;
 const COMPARED_TIMES = [0, 0.3, 0.6, 0.99];
 
 /**
- * Whether the text stays in its place as long as it is shown. Browsers then draw it sharpest by themselves. In a nested
- * composition, the camera may move, so no text there counts.
+ * Whether the text doesn't move while it is shown. Browsers draw such texts sharpest without our help. Texts in
+ * nested compositions never count as resting, because a camera may move there.
  */
 function isAtRest(layer: Layer, t: number): boolean {
   if (Renderer.compStack.length) return false;

@@ -74,9 +74,9 @@ export const unknownLayersIn = ({ aside }: Composition): Layer[] =>
   (aside ?? []).map(({ layer }) => layer as Layer);
 
 /**
- * Call this before layers of a composition are changed that may be a hidden copy. Such a copy then gets a new list of
- * layers. Undo relies on this: while the list is the same, it takes the layers in it for unchanged, because comparing
- * them would slow down every edit of a project with many cuts.
+ * Call this before changing the layers of a composition that may be a hidden copy. A hidden copy then gets a new list
+ * of layers. Undo relies on this: as long as the list is the same, undo treats its layers as unchanged, because
+ * comparing them would slow down every edit of a project with many cuts.
  */
 export function willChangeHidden(data: CompData): void {
   if (data.comp.hidden) data.layers = [...data.layers];

@@ -15,7 +15,7 @@ declare module "../core/records" {
   }
 }
 
-const EPS = 1e-6;
+const TIME_TOLERANCE = 1e-6;
 
 /**
  * Returns the part of a cut clip that is visible at time `t`. `clip` may be any part. References to a cut clip
@@ -27,8 +27,8 @@ export function pieceAt(clip: Layer, t: number, layers: readonly Layer[] = App.p
   let first = clip;
   for (const one of [clip, ...layers]) {
     if (one.pieceOf !== clip.pieceOf) continue;
-    const ended = one.start + one.dur <= t + EPS;
-    if (!ended && one.start <= t + EPS) return one;
+    const ended = one.start + one.dur <= t + TIME_TOLERANCE;
+    if (!ended && one.start <= t + TIME_TOLERANCE) return one;
     if (ended && (!before || one.start > before.start)) before = one;
     if (one.start < first.start) first = one;
   }
@@ -69,7 +69,7 @@ export function writeAlong<T>(
   layers: readonly Layer[] = App.project.layers,
 ): T[] {
   const shown = piecesOf(clip, layers).filter(
-    ({ start, dur }) => start < to - EPS && start + dur > from + EPS,
+    ({ start, dur }) => start < to - TIME_TOLERANCE && start + dur > from + TIME_TOLERANCE,
   );
   return (shown.length ? shown : [pieceAt(clip, from, layers)]).map((piece) => write(piece));
 }

@@ -64,7 +64,7 @@ export interface RefDef extends Ordered {
    * look the same as before.
    */
   nest?(move: NestedLayers): void;
-  /** Set if layers can have a role for others that only one layer can have, such as a body part of a character. */
+  /** A role that only one layer can have at a time, such as a body part of a character. */
   role?: LayerRole;
 }
 
@@ -270,8 +270,8 @@ export function namedBy(layer: Layer, kind: RefKind): Set<string> {
 }
 
 /**
- * Returns the ids of the layers without which this one would move or look differently, such as its parent, its path or
- * the sound that it follows. Layers that it affects itself are left out.
+ * Returns the ids of the layers without which this one would move or look differently, such as its parent, its path
+ * or the sound that it follows. Layers that are only influenced by this one are left out.
  */
 export function neededBy(layer: Layer): Set<string> {
   const ids = new Set<string>();
@@ -284,8 +284,8 @@ export function neededBy(layer: Layer): Set<string> {
 }
 
 /**
- * Returns the ids of the layers that this one follows without hanging on them: those that its expressions name, and the
- * sounds that drive it.
+ * Returns the ids of the layers that this one follows although it isn't attached to them: those that its expressions
+ * name, and the sounds that drive it.
  */
 export function leadersOf(layer: Layer): Set<string> {
   const ids = new Set<string>();

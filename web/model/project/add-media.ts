@@ -120,7 +120,8 @@ export const addMedia = {
     let time = from;
     const add = () => {
       for (const item of items) {
-        // The items aren't edits of their own: the work after each edit goes through the whole project.
+        // All items are added in one edit. Separate edits would be slow, because the program goes through the whole
+        // project after each edit.
         const layer = additionOf(item, time, { ...place(item, added.at(-1)), select: false })?.add();
         if (!layer) continue;
         added.push(layer);

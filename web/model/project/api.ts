@@ -151,8 +151,9 @@ export interface AddLayerOptions {
   /** Id of the row above which the layer is inserted, or "__bottom". */
   aboveRow?: string | null;
   /**
-   * Whether the layer must end before the composition does, even if it then gets short. On the last frame, it starts
-   * half a second earlier. Otherwise, a layer near the end makes the composition longer.
+   * Whether the layer must end before the composition does, even if the layer then gets short. A layer that would
+   * begin on the last frame begins half a second earlier. Without this option, a layer near the end makes the
+   * composition longer.
    */
   within?: boolean;
   /** Whether to put the layer below all others, from the start to the end of the composition. */
@@ -244,12 +245,12 @@ export interface ProjectApi {
   /** Returns the shortest allowed duration of a composition in seconds. */
   minDuration(comp?: Composition): number;
   newProject(): void;
-  /** Returns the layers of all compositions, without hidden copies. */
+  /** Returns the layers of all compositions except hidden copies (`comp.hidden`). */
   allLayers(): Layer[];
   getCompData(id: string | null | undefined): CompData | null;
   /**
-   * Returns all compositions, the open one first. Hidden copies (`comp.hidden`) are left out: nothing may list, count,
-   * name or follow them.
+   * Returns all compositions, the open one first. Hidden copies (`comp.hidden`), which only exist to restore layers
+   * later, are left out: nothing may list, count, name or follow them.
    */
   allComps(): (CompData & { id: string })[];
   /**
@@ -393,8 +394,8 @@ export interface PlaceSource extends Ordered {
    */
   release(layer: Layer): void;
   /**
-   * Returns the layer that changes this property of `layer` at time `t` when it is itself moved, scaled or rotated,
-   * such as the layer whose path `layer` follows.
+   * The property `prop` of `layer` may change because another layer is moved, scaled or rotated. Returns this other
+   * layer at time `t`, such as the one whose path `layer` follows.
    */
   carrier?(layer: Layer, t: number, prop: PlaceProp): Layer | null;
 }

@@ -37,8 +37,9 @@ function renumber(layers: readonly SavedLayer[]): Ids {
 }
 
 /**
- * A composition that was cut finds the layers that it takes back by their `origin`. So layers of the same origin must
- * keep it although they get new ids, and layers that are created from now on must not get an id that equals it.
+ * When a cut composition is extended, its removed layers are restored from a copy. Layers of the composition and the
+ * copy correspond to each other if they have the same `origin`. So layers keep their `origin` although they get new
+ * ids, and new layers must not get an id that equals an `origin`.
  */
 function keepOrigins(comps: readonly SavedComp[]): void {
   const { project } = App;
@@ -107,7 +108,7 @@ export const importing = {
       comp: (id) => compIds.get(id) ?? outside.comp?.(id) ?? null,
     });
     for (const data of created) App.project.comps.set(data.comp.id, data);
-    // Drawings of hidden copies share the strokes of the others.
+    // Hidden copies come last, because their drawings use the strokes of the visible drawings.
     created
       .toSorted((a, b) => Number(a.comp.hidden ?? false) - Number(b.comp.hidden ?? false))
       .forEach(startComp);

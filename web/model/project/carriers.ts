@@ -23,9 +23,9 @@ import { makeWholeInside } from "./regrow";
 import type { PlaceProp } from "./standing";
 
 /**
- * Returns everything that moves the layer along at time `t`: its parent, the skeleton to whose bone it is attached, the
- * layer whose path it follows, and whatever moves these. `prop` is the property that moves along: a path changes a
- * layer's position, but not its scale.
+ * Returns everything whose movement changes the property `prop` of the layer at time `t`: the layer's parent, the
+ * skeleton to whose bone it is attached, the layer whose path it follows, and whatever moves these. A path changes a
+ * layer's position, for example, but not its scale.
  */
 function allCarriersOf(layer: Layer, t: number, prop: PlaceProp): Set<Layer> {
   const found = new Set<Layer>();
@@ -54,15 +54,15 @@ export function outermost(layers: readonly Layer[], t: number, prop: PlaceProp =
 }
 
 /**
- * Returns the layer that an edit of all `layers` must change in order to change `layer`, one of them: the outermost one
- * that carries it at time `t`, or `layer` itself.
+ * When all `layers` are edited together, only the outermost ones are changed, and the layers attached to them follow.
+ * Returns the one that must be changed so that `layer`, one of them, changes too. This may be `layer` itself.
  */
 export const outermostFor = (layer: Layer, layers: readonly Layer[], t: number): Layer =>
   App.Renderer.carriersOf(layer, t).findLast((carrier) => layers.includes(carrier)) ?? layer;
 
 /**
- * Sorts layers so that each comes after those that carry it at time `t`. Use this order to give every layer its own
- * place in the frame: whoever moves a carrier later would move the finished layers again.
+ * Sorts layers so that each comes after its parents and everything else that moves it at time `t`. Use this order to
+ * move layers one by one: a parent that is moved later would move its finished children again.
  */
 export function parentsFirst(layers: readonly Layer[], t: number): Layer[] {
   const depths = new Map(layers.map((layer) => [layer, allCarriersOf(layer, t, "pos").size]));
@@ -115,10 +115,12 @@ export const hasRole = (layer: Layer): boolean => rolesOf(layer).length > 0;
 export function mainLayerOf(layers: readonly Layer[], t: number): Layer {
   const free = outermost(layers, t);
   const parts = free.filter(hasRole);
-  return (parts.length === 1 ? parts[0] : free.find((layer) => isHung(layer, t))) ?? free[0] ?? layers[0]!;
+  return (
+    (parts.length === 1 ? parts[0] : free.find((layer) => isAttached(layer, t))) ?? free[0] ?? layers[0]!
+  );
 }
 
-const isHung = (layer: Layer, t: number): boolean =>
+const isAttached = (layer: Layer, t: number): boolean =>
   Boolean(layer.inherited) || App.Renderer.carriersOf(layer, t).length > 0;
 
 /**
@@ -145,20 +147,21 @@ function rememberMattes(old: readonly Layer[]): (by: Layer) => void {
 
 interface ReplaceOptions {
   /**
-   * Whether the new layer also moves by itself as the main one of the old layers did. Default: if that one has a role,
+   * Whether the new layer takes over the animation of the main old layer. Default: only if that layer has a role,
    * such as a body part.
    */
   moving?: boolean;
   /**
-   * Whether the layers that hang on the old ones, or use them as mattes, hang on the new one afterwards. Default: yes.
+   * Whether the new layer becomes the parent of the old layers' children, and the matte of the layers that used the
+   * old ones as mattes. Default: yes.
    */
   followers?: boolean;
 }
 
 /**
- * Lets one layer take the place of several at time `t`. `make` creates the new layer where it must be seen, and deletes,
- * hides or moves away the old ones. The new layer is then attached to the same parent or bone, turns about the same
- * joint, and is what others mean when they refer to one of the old layers. Call this inside an edit.
+ * Replaces several layers by a new one at time `t`. `make` creates the new layer where it must be visible, and
+ * deletes, hides or moves away the old ones. The new layer is then attached to the same parent or bone and turns
+ * about the same joint, and references to the old layers lead to it. Call this inside an edit.
  */
 export function replaceLayers<T extends Layer | null>(
   old: readonly Layer[],
@@ -173,7 +176,7 @@ export function replaceLayers<T extends Layer | null>(
   const takeMattes = followers ? rememberMattes(old) : null;
   const giveRoles = rolesOf(main).map((role) => role.release(main, t));
   const was: Layer = { ...util.clone({ ...main, rt: {} }), rt: {} };
-  const joint = isHung(main, t) || isMoving ? pairOf(App.Renderer.anchorWorld(main, t)) : null;
+  const joint = isAttached(main, t) || isMoving ? pairOf(App.Renderer.anchorWorld(main, t)) : null;
   return withoutAutoKey(() => {
     leaveCarriers(carried, { motion: false, t });
     const by = make();
@@ -193,7 +196,8 @@ export function replaceLayers<T extends Layer | null>(
 }
 
 /**
- * Returns the layers whose parent is one of the `old` ones, which a new layer replaces as parent.
+ * The `old` layers are about to be replaced by a new one. Returns the layers that become its children, because their
+ * parent is one of the old layers.
  *
  * Children of animated layers are left out, because they would no longer follow the animation. Only the animation of
  * `mover` is taken over by the new layer.

@@ -32,21 +32,24 @@ export const TOLERANCE = 1e-3;
  * When a composition is cut at a time, a layer that reaches across this time by less than this many seconds isn't
  * cut.
  */
-export const EPS = 1e-6;
+export const MIN_OVERLAP_SECONDS = 1e-6;
 
 export interface Span {
   from: number;
   to: number;
 }
 
-/** Returns the times between which the composition was left by cuts. */
+/**
+ * Returns the start and end of the part of the composition that is left after cuts. Infinite where nothing was cut
+ * off.
+ */
 export const limitsOf = ({ cut }: Composition): Span => ({
   from: cut?.from ?? Number.NEGATIVE_INFINITY,
   to: cut?.to ?? Number.POSITIVE_INFINITY,
 });
 
 export const isSeen = (layer: Layer, { from, to }: Span): boolean =>
-  layer.start < to - EPS && Project.layerEnd(layer) > from + EPS;
+  layer.start < to - MIN_OVERLAP_SECONDS && Project.layerEnd(layer) > from + MIN_OVERLAP_SECONDS;
 
 /** Returns the layers that are seen in a span of time, and all that they need, for example as parent or matte. */
 export function neededIn(layers: readonly Layer[], span: Span): Set<Layer> {
@@ -88,24 +91,24 @@ documentUpgrades.add({
 });
 
 /**
- * Returns what lets the layer grow again when a cut is moved. A new layer that is made from this one and lasts as long gets
- * the same, so that both still end together afterwards.
+ * Returns the data with which a layer gets its old length back when a cut is moved. A new layer that is made from
+ * this one and ends together with it needs the same data, so that both still end together afterwards.
  */
 export const growthOf = ({ uncut }: Layer): Pick<Layer, "uncut"> => (uncut ? { uncut: { ...uncut } } : {});
 
-/** Whether the layer ends where its composition was cut, but lasted longer before. */
+/** Whether the layer ends where its composition was cut, but ended later before the cut. */
 export function endsAtCut(layer: Layer, comp: Composition): boolean {
   const { to } = limitsOf(comp);
   return Math.abs(Project.layerEnd(layer) - to) < TOLERANCE && (layer.uncut?.end ?? to) > to + TOLERANCE;
 }
 
-/** Whether the layer begins where its composition was cut, but began earlier before. */
+/** Whether the layer begins where its composition was cut, but began earlier before the cut. */
 export function beginsAtCut(layer: Layer, comp: Composition): boolean {
   const { from } = limitsOf(comp);
   return Math.abs(layer.start - from) < TOLERANCE && (layer.uncut?.start ?? from) < from - TOLERANCE;
 }
 
-/** Ends a layer at the time `to`, where its composition is cut. */
+/** Shortens a layer whose composition is being cut, so that it ends at the cut (`to`). */
 export function cutEnd(layer: Layer, comp: Composition, to: number): void {
   if (!endsAtCut(layer, comp))
     layer.uncut = { ...layer.uncut, end: Project.layerEnd(layer), fadeOut: layer.fadeOut };
@@ -113,35 +116,35 @@ export function cutEnd(layer: Layer, comp: Composition, to: number): void {
   layer.fadeOut = 0;
 }
 
-/** Begins a layer at another time. Its end and what it shows at each time stay the same. */
+/** Changes the time at which a layer begins. Its end and what it shows at each time stay the same. */
 export function moveStart(layer: Layer, start: number, fps: number): void {
   layer.dur = util.exactTime(Project.layerEnd(layer) - start, fps);
   layer.srcOffset = offsetAt(layer, start, fps);
   layer.start = start;
 }
 
-/** Begins a layer at the time `from`, where its composition is cut. */
+/** Shortens a layer whose composition is being cut, so that it begins at the cut (`from`). */
 export function cutStart(layer: Layer, comp: Composition, from: number): void {
   if (!beginsAtCut(layer, comp)) layer.uncut = { ...layer.uncut, start: layer.start, fadeIn: layer.fadeIn };
   moveStart(layer, from, comp.fps);
   layer.fadeIn = 0;
 }
 
-/** Lets a layer that ended at a cut last until `to` again, but not longer than before the cut. */
+/** Extends a layer that a cut has shortened, so that it lasts until `to`, but not longer than it did before the cut. */
 export function growEnd(layer: Layer, fps: number, to: number): void {
   const { end = to, fadeOut = 0 } = layer.uncut!;
   layer.dur = util.exactTime(Math.min(to, end) - layer.start, fps);
   if (to >= end) layer.fadeOut = fadeOut;
 }
 
-/** Lets a layer that began at a cut begin at `from` again, but not earlier than before the cut. */
+/** Extends a layer that a cut has shortened, so that it begins at `from`, but not earlier than it did before the cut. */
 export function growStart(layer: Layer, fps: number, from: number): void {
   const { start = from, fadeIn = 0 } = layer.uncut!;
   moveStart(layer, Math.max(from, start), fps);
   if (from <= start) layer.fadeIn = fadeIn;
 }
 
-/** Gives a layer back what the cuts of its composition have taken from it. */
+/** Gives a layer the length that it had before its composition was cut. */
 export function makeWhole(layer: Layer, comp: Composition): void {
   if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, Number.POSITIVE_INFINITY);
   if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, Number.NEGATIVE_INFINITY);
@@ -149,14 +152,17 @@ export function makeWhole(layer: Layer, comp: Composition): void {
 
 /**
  * Returns the layer that corresponds to `layer` in another copy of its composition. If a clip was cut inside the
- * composition, this is the piece that is shown at the same time, if there is one.
+ * composition, several parts correspond to it. Then returns the part that is shown at the same time, if there is one.
  */
 export function counterpartIn(layers: readonly Layer[], layer: Layer): Layer | undefined {
   const all = layers.filter((one) => isCounterpart(one, layer));
   return all.find((one) => isSeen(one, { from: layer.start, to: Project.layerEnd(layer) })) ?? all[0];
 }
 
-/** Deletes hidden copies when the last part that could take something back from them is deleted. */
+/**
+ * A hidden copy exists to restore layers that a cut has removed. Deletes the copies from which no composition can
+ * restore anything any more.
+ */
 commitWorks.add({
   id: "unneeded-copies",
   order: 99,

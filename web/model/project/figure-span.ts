@@ -10,7 +10,10 @@ import { timeInside } from "./within";
 
 const TOLERANCE_S = 1e-3;
 
-/** Lets the clip begin at `from`, or at the beginning of the film, sound or composition that it shows. */
+/**
+ * Extends the clip, so that it begins at `from`. It can't begin earlier than the film, sound or composition that it
+ * shows.
+ */
 function beginEarlier(clip: Layer, from: number): void {
   const isTimed = Number.isFinite(longestClip(clip)) || hostedComp(clip) !== null;
   const hidden = isTimed ? (clip.srcOffset || 0) / App.clipSpeed(clip) : Number.POSITIVE_INFINITY;
@@ -21,7 +24,7 @@ function beginEarlier(clip: Layer, from: number): void {
   Object.assign(clip, { start, dur: end - start });
 }
 
-/** Lets the clip last until `to`, or until the next part of the same clip begins. */
+/** Extends the clip, so that it lasts until `to`, or until the next part of the same cut clip begins. */
 function endLater(clip: Layer, to: number): void {
   if (Project.layerEnd(clip) >= to) return;
   const inside = hostedComp(clip);
@@ -30,7 +33,9 @@ function endLater(clip: Layer, to: number): void {
   clip.dur = Math.max(clip.dur, Math.min(end - clip.start, longestClip(clip)));
 }
 
-/** Returns the layers that each of the movers moves. `timeOf` tells for which time this is asked. */
+/**
+ * Returns for each of the `movers` the layers that it moves. `timeOf` returns the time at which a layer is checked.
+ */
 function movedBy(
   movers: readonly Layer[],
   layers: readonly Layer[],
@@ -47,11 +52,12 @@ function movedBy(
 }
 
 /**
- * Extends a figure of the open composition, so that it is seen during a movement from `from` to `to`. `movers` are its
- * moved body parts, or its skeleton.
+ * Extends a figure of the open composition, so that it is visible during a movement from `from` to `to`. `movers` are
+ * its moved body parts, or its skeleton.
  *
- * Whatever hangs on a body part and began or ended together with it, such as the eyes of a head, does so afterwards too. A
- * skeleton isn't seen itself, so its figure begins with the first picture that hangs on it, and ends with the last one.
+ * Layers that are attached to a body part and begin or end together with it, such as the eyes of a head, are extended
+ * too. A skeleton isn't visible itself, so its figure begins with the first picture that is attached to it, and ends
+ * with the last one.
  */
 export function extendFigure(movers: readonly Layer[], from: number, to: number): void {
   const clips = movers.map((mover) => writeAlong(mover, from, to, (piece) => piece));
@@ -76,9 +82,9 @@ export function extendFigure(movers: readonly Layer[], from: number, to: number)
 }
 
 /**
- * The open composition got longer and lasted until `oldEnd` before. Extends the pictures that were seen last until its new
- * end, with all that ended together with them or later. What had ended before stays as it is. In nested compositions, only
- * what is seen last is extended.
+ * Call this after the open composition was lengthened. `oldEnd` is its former end. Extends the pictures that were
+ * visible last until the new end, with all layers that ended at the same time or later. Layers that ended earlier
+ * stay as they are. In nested compositions, only what is visible last is extended.
  */
 export function extendLastPictures(oldEnd: number): void {
   const { comp, layers } = App.project;

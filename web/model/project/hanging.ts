@@ -37,19 +37,19 @@ function withAutoKey(layer: Layer, t: number, change: () => void): void {
  * the layer's values and keyframes, so that the picture stays in place at time `t`. If a copy of the layer is passed
  * to the function, it converts the copy instead.
  *
- * With `moments`, the layer also goes on moving like its old parent. It gets at most this many keyframes for each
- * property. With `whole`, it also goes on moving like its old bone or path.
+ * If `maxFrames` isn't 0, the layer also goes on moving like its old parent, with at most this many keyframes for
+ * each property. If `whole` is set too, it also goes on moving like its old bone or path.
  */
 export function keepInPlace(
   layer: Layer,
   t: number,
-  { moments = 0, whole = false } = {},
+  { maxFrames = 0, whole = false } = {},
 ): (copy?: Layer) => void {
   const { parentMatrix } = App.Renderer;
   const before = parentMatrix(layer, t);
   const place = shownPlace(layer, t);
   const { inherited } = layer;
-  const moved = moments ? recordMotion(layer, t, moments, whole) : null;
+  const moved = maxFrames ? recordMotion(layer, t, maxFrames, whole) : null;
   return (target = layer) => {
     const now = parentMatrix(target, t);
     if (isFlat(before) || isFlat(now)) return;

@@ -21,7 +21,7 @@ class MovementChain {
    * Adds a transform that doesn't change over time, such as that of a parent without keyframes, to the end of the
    * chain.
    */
-  go(by: Matrix): void {
+  addConstant(by: Matrix): void {
     this.end = mulMat(this.end, by);
   }
 
@@ -49,17 +49,17 @@ class MovementChain {
     }
   }
 
-  through(parent: Layer, t: number): void {
+  addParent(parent: Layer, t: number): void {
     const { inherited } = parent;
     for (const move of inherited?.moves ?? []) {
-      this.go(move.before);
+      this.addConstant(move.before);
       this.#add(parent, move, (value) => inheritedProp(move.id, value));
     }
-    if (inherited) this.go(inherited.after);
+    if (inherited) this.addConstant(inherited.after);
     const isMoved = VALUES.some((value) => parent.keys[value]?.length);
     if (isMoved) this.#add(parent, parent, (value) => value);
-    else this.go(App.Renderer.localMatrix(parent, t));
-    this.go(App.Renderer.forChildren(parent, [...IDENTITY]));
+    else this.addConstant(App.Renderer.localMatrix(parent, t));
+    this.addConstant(App.Renderer.forChildren(parent, [...IDENTITY]));
   }
 }
 
@@ -67,7 +67,7 @@ class MovementChain {
  * Returns the transform of the layer's present parent or bone. Movements of former parents, which the layer may have
  * kept (`inherited`), are left out.
  */
-function frameOf(layer: Layer, t: number): Matrix {
+function presentParentMatrix(layer: Layer, t: number): Matrix {
   const { inherited } = layer;
   delete layer.inherited;
   try {
@@ -97,14 +97,14 @@ function takeKeys(layer: Layer, all: readonly Inheritance[]): void {
  */
 export function inheritMoves(layer: Layer, t: number): () => void {
   const parents = parentsAbove(layer, t);
-  const before = frameOf(layer, t);
-  const movements = new MovementChain(parents[0] ? frameOf(parents[0], t) : before);
-  for (const parent of parents) movements.through(parent, t);
+  const before = presentParentMatrix(layer, t);
+  const movements = new MovementChain(parents[0] ? presentParentMatrix(parents[0], t) : before);
+  for (const parent of parents) movements.addParent(parent, t);
   return () => {
     const { moves, keys, end } = movements;
     const [first] = moves;
     if (!first) return;
-    const now = frameOf(layer, t);
+    const now = presentParentMatrix(layer, t);
     first.before = mulMat(invMat(now), first.before);
     const after = mulMat(end, mulMat(invMat(before), now));
     const own = layer.inherited;

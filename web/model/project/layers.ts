@@ -38,8 +38,8 @@ function usualDuration(
 
 /**
  * Shortens a new layer that would last longer than the open composition. Videos and sounds keep their length. With
- * `within`, every layer must fit into the composition. On the last frame, where playback ends, it starts earlier:
- * nobody would see it for a single frame.
+ * `within`, every layer must fit into the composition. A layer on the last frame, where playback ends, would be shown
+ * for a single frame that nobody notices, so it begins earlier.
  */
 function clipToComp(layer: Layer, type: LayerTypeDef, within = false): void {
   const duration = util.snapTime(App.project.comp.duration);
@@ -125,7 +125,8 @@ export const layers = {
   removeLayers(ids: readonly string[]): void {
     const gone = new Set(ids);
     const { comp, layers } = App.project;
-    // The pictures of a switch layer are chosen by their position, so unknown ones among them must stay at theirs.
+    // A switch layer chooses its pictures by their position in this composition. So pictures of types that this
+    // program doesn't know must keep their positions.
     if (comp.swOf) removeAside(comp, ids, allLayersIn({ comp, layers }));
     const [removed, kept] = [true, false].map((out) => layers.filter(({ id }) => gone.has(id) === out)) as [
       Layer[],

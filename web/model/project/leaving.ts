@@ -18,13 +18,13 @@ import { framesPerLayer } from "./parents-motion";
 const MAX_COPIED_FRAMES = 2000;
 
 /**
- * Returns the function that moves a copy of the layer to where the layer was visible. This is a function of its own
- * because the clipboard keeps the result: it must not refer to the other copied layers, which may belong to a project
- * that is closed.
+ * Returns the function that moves a copy of the layer to where the layer was visible. The clipboard keeps the
+ * returned function, even after the project was closed. It is created here, for one layer at a time, so that it
+ * doesn't keep the other copied layers in memory.
  */
-function rememberPlace(layer: Layer, moments: number): (copy: Layer) => void {
+function rememberPlace(layer: Layer, maxFrames: number): (copy: Layer) => void {
   const sources = [...frameSources, ...placeSources].filter((source) => source.holds(layer));
-  const settle = keepInPlace(layer, placeMoment(layer), { moments, whole: true });
+  const settle = keepInPlace(layer, placeMoment(layer), { maxFrames, whole: true });
   return (copy) => {
     const lost = sources.filter((source) => !source.holds(copy));
     if (!lost.length && (copy.parent || !layer.parent)) return;
@@ -47,8 +47,8 @@ export function rememberPlaces(layers: readonly Layer[]): ((copy: Layer) => void
     frameSources.sorted().some((source) => isNotCopied(source.carrier(layer))) ||
     placeSources.sorted().some((source) => source.holds(layer));
   const losing = new Set(layers.filter(mayLoseCarrier));
-  const moments = Math.ceil(MAX_COPIED_FRAMES / losing.size);
-  return layers.map((layer) => (losing.has(layer) ? rememberPlace(layer, moments) : stayAsCopied));
+  const maxFrames = Math.ceil(MAX_COPIED_FRAMES / losing.size);
+  return layers.map((layer) => (losing.has(layer) ? rememberPlace(layer, maxFrames) : stayAsCopied));
 }
 
 /**
@@ -77,7 +77,7 @@ export function rememberCarried(layers: readonly Layer[], gone: ReadonlySet<stri
 export function freeFromParents(layers: readonly Layer[], { motion = false } = {}): void {
   const rows = new Set(layers.map(({ row }) => row).filter((row) => row && Tracks.meta(row)?.parent));
   const freed = new Set([...layers, ...[...rows].flatMap((row) => Tracks.clipsOf(row!))]);
-  const options = { moments: motion ? framesPerLayer(freed.size) : 0 };
+  const options = { maxFrames: motion ? framesPerLayer(freed.size) : 0 };
   const settlers = [...freed].map((layer) => keepInPlace(layer, placeMoment(layer), options));
   for (const row of rows) Tracks.setRowParent(row!, null, false);
   for (const layer of freed) if (layer.parent) Project.setParent(layer, null, false);
@@ -88,7 +88,7 @@ interface LeaveOptions {
   /**
    * Whether the layer must be detached from `carrier`, which is its parent or the owner of its bone; default: always.
    */
-  isParted?(layer: Layer, carrier: Layer): boolean;
+  mustDetach?(layer: Layer, carrier: Layer): boolean;
   /**
    * Whether the layer keeps the movement of its former parents, bones and paths. If false, only its place at time `t`
    * stays.
@@ -102,24 +102,24 @@ interface LeaveOptions {
 }
 
 /**
- * Detaches layers from those parents and bones for which `isParted` returns true; by default from all. With `motion`,
+ * Detaches layers from those parents and bones for which `mustDetach` returns true; by default from all. With `motion`,
  * the layers go on moving as before. If a parent was set for a whole timeline row, this setting is removed too.
  */
 export function leaveCarriers(
   layers: readonly Layer[],
-  { isParted = () => true, motion = true, t }: LeaveOptions = {},
+  { mustDetach = () => true, motion = true, t }: LeaveOptions = {},
 ): void {
   const leaving = layers.flatMap((layer) => {
     const parent = App.getLayer(layer.parent);
-    const isOrphan = Boolean(parent && isParted(layer, parent));
+    const isOrphan = Boolean(parent && mustDetach(layer, parent));
     const sources = frameSources.sorted().filter((source) => {
       const carrier = source.carrier(layer);
-      return carrier && isParted(layer, carrier);
+      return carrier && mustDetach(layer, carrier);
     });
     const isLeaving = isOrphan || sources.length > 0 || (!motion && layer.inherited);
     return isLeaving ? [{ layer, isOrphan, sources }] : [];
   });
-  const options = { moments: motion ? framesPerLayer(leaving.length) : 0, whole: true };
+  const options = { maxFrames: motion ? framesPerLayer(leaving.length) : 0, whole: true };
   for (const { layer, isOrphan, sources } of leaving) {
     const settle = keepInPlace(layer, t ?? placeMoment(layer), options);
     if (!motion) dropInherited(layer);

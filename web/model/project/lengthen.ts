@@ -49,10 +49,10 @@ interface LengthenOptions {
   /** The layer through which the composition is visible. Default: the one in which the user edits it in place. */
   host?: Layer | null;
   /**
-   * Unit to which the composition's new duration is rounded up: 1 means whole seconds, 10 means tenths of a second.
-   * Default: whole frames.
+   * The composition's new duration is rounded up to a step: 1 step per second means whole seconds, 10 mean tenths of
+   * a second. Default: whole frames.
    */
-  parts?: number;
+  stepsPerSecond?: number;
 }
 
 /**
@@ -76,7 +76,7 @@ function lengthenLayers(layers: readonly Layer[], host: Layer, oldEnd: number, n
  * start of the next part. In this case, the time of that start is returned instead of `end`.
  */
 export function lengthen(compId: string | null, end: number, options: LengthenOptions = {}): number {
-  const { host = hostInPlace(compId), parts } = options;
+  const { host = hostInPlace(compId), stepsPerSecond } = options;
   const data = Project.getCompData(compId);
   if (!data) return end;
   const { comp, layers } = data;
@@ -84,7 +84,7 @@ export function lengthen(compId: string | null, end: number, options: LengthenOp
   const next = outer && successorOf(host);
   const until = next ? Math.min(end, timeInside([host], next.start)) : end;
   const before = comp.duration;
-  if (until > before + START_TOLERANCE) setDuration(comp, ceilToFrame(until, parts ?? comp.fps));
+  if (until > before + START_TOLERANCE) setDuration(comp, ceilToFrame(until, stepsPerSecond ?? comp.fps));
   if (!host) return until;
   lengthenLayers(
     layers,
@@ -95,6 +95,6 @@ export function lengthen(compId: string | null, end: number, options: LengthenOp
   if (!outer) return until;
   const seen = ceilToFrame(timeAround([host], until, outer.comp.fps), outer.comp.fps);
   if (Project.layerEnd(host) < seen) host.dur = Math.min(seen, next?.start ?? seen) - host.start;
-  lengthen(outer.comp.id, Project.layerEnd(host), { parts: 1 });
+  lengthen(outer.comp.id, Project.layerEnd(host), { stepsPerSecond: 1 });
   return until;
 }

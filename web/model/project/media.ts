@@ -74,9 +74,10 @@ export function freePlayer(rt: LayerRuntime): void {
 
 /**
  * Finds the layers that were removed from the document in any way, and frees their media players. Undo steps still
- * refer to the players, so the browser would never free them by itself. Nothing is kept of a document that was closed.
+ * refer to the players, so the browser would never free them by itself. If the whole document was closed, all players
+ * are freed at once; otherwise, undo may need them for some seconds.
  */
-function freeLeftPlayers(closed = false): void {
+function freeUnusedPlayers(closed = false): void {
   const before = presentRuntimes;
   presentRuntimes = new Set(Project.allLayers().map(({ rt }) => rt));
   const gone = [...before].filter((rt) => !presentRuntimes.has(rt));
@@ -89,7 +90,7 @@ function freeLeftPlayers(closed = false): void {
   setTimeout(() => gone.filter((rt) => !presentRuntimes.has(rt)).forEach(freePlayer), KEEP_PLAYER_MS);
 }
 App.on("project:changed", ({ structure, reset }) => {
-  if (structure || reset) freeLeftPlayers(reset);
+  if (structure || reset) freeUnusedPlayers(reset);
 });
 
 /**

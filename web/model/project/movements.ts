@@ -1,4 +1,4 @@
-/** A layer's own animation of its place, when another layer takes it over or when the layer stops moving. */
+/** Copies a layer's animated position, scale and rotation to a layer that replaces it, or removes this animation. */
 
 import { App } from "../../core/app";
 import type { Pair } from "../../core/geometry";

@@ -34,7 +34,7 @@ function hostedBy(compId: string): string[] {
   return layers.map(hostedComp).filter((id) => id !== null);
 }
 
-/** Adds everything to the set that is reached from its members. */
+/** Adds to `ids` everything that `next` returns for one of them, also for the ids that are added here. */
 function addReached(
   ids: Set<string>,
   next: (id: string) => readonly (string | null | undefined)[],
@@ -47,8 +47,8 @@ function addReached(
 export const compsWithin = (ids: readonly string[]): Set<string> => addReached(new Set(ids), hostedBy);
 
 /**
- * Finds the hidden copies of clips. Returns the ids of the compositions that contain them, by those of the compositions that
- * they show.
+ * When a clip is cut, a copy of the clip may be kept in a hidden composition. Maps the id of the composition that
+ * such a copy shows to the id of the hidden composition that contains it.
  */
 function hiddenHosts(): Map<string | null | undefined, string> {
   const hidden = Project.storedComps().filter(({ comp }) => comp.hidden);

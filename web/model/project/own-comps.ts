@@ -69,8 +69,8 @@ export function ownCompWithReferences(layer: Layer, hiddenAround?: readonly Comp
 }
 
 /**
- * Whether a cut at this time takes whole layers from one of the parts, also inside nested compositions, or an earlier cut
- * has taken some.
+ * Whether one of the two parts lacks whole layers after a cut at this time, also inside nested compositions. This is
+ * also the case if an earlier cut has removed layers.
  */
 const lacksLayers = ({ comp, layers }: CompData, time: number): boolean =>
   Boolean(comp.cut?.whole) ||
@@ -81,10 +81,13 @@ const lacksLayers = ({ comp, layers }: CompData, time: number): boolean =>
     );
   });
 
-/** Gives those layers of a hidden copy compositions of their own that a cut at this time goes through. */
+/**
+ * A cut also changes the nested compositions that are visible at this time. `data` is a hidden copy that must stay as
+ * it is, so its layers get their own copies of these nested compositions.
+ */
 function copyCutComps(data: CompData, { from, to }: Span, around: readonly CompData[]): void {
   const { fps } = data.comp;
-  // A cut inside a frame leaves the whole frame to both parts.
+  // If the cut lies inside a frame, both parts show this frame.
   const frame = { from: floorToFrame(from, fps), to: ceilToFrame(to, fps) };
   const outer = [...around, data];
   for (const layer of data.layers.filter((one) => isSeen(one, frame))) {
@@ -95,12 +98,12 @@ function copyCutComps(data: CompData, { from, to }: Span, around: readonly CompD
 }
 
 /**
- * The composition that the clip shows is about to be cut. Returns a hidden copy from which the parts can take layers back
- * later; null if they will lack no layers. Like the parts, the copy goes on showing the same nested compositions as
- * before, except for those that are cut too.
+ * The composition that the clip shows is about to be cut. Returns a hidden copy from which the parts can restore
+ * their layers later; null if the cut removes no layers. Like the parts, the copy goes on showing the same nested
+ * compositions as before, except for those that are cut too.
  *
- * The clip is copied too, because it may contain data about these layers, such as the motions of a character. Its copy is
- * in a hidden composition of its own.
+ * The clip is copied too, because it may contain data about these layers, such as the motions of a character. Its
+ * copy is in a hidden composition of its own.
  */
 export function keepWhole(clip: Layer, data: CompData, time: number): CompData | null {
   if (!lacksLayers(data, time)) return null;

@@ -142,7 +142,7 @@ export const framesPerLayer = (layers: number): number =>
  * A layer's parent may be a cut clip. At each cut, the next part of the clip becomes the parent, and the layer may
  * jump. Returns the times of these cuts and of the frames before them. `carriers` contains the parents.
  */
-function changesOfClip(carriers: readonly Carrier[]): number[] {
+function timesOfParentChanges(carriers: readonly Carrier[]): number[] {
   const clips = carriers.map(({ clip }) => clip);
   const takesOver = (clip: Layer, from: Layer) =>
     clip.start > from.start && (isPiece(clip, from) || (clip.row !== undefined && clip.row === from.row));
@@ -158,10 +158,10 @@ function changesOfClip(carriers: readonly Carrier[]): number[] {
 function movingTimes(layer: Layer, carriers: readonly Carrier[], maxFrames: number, now: number): number[] {
   const driven = isDriven(layer, MOVING_PROPS) || carriers.some(({ clip, props }) => isDriven(clip, props));
   const keys = carriers.flatMap(({ clip, props }) => keysOf(clip, props));
-  const clipChanges = changesOfClip(carriers);
-  if (!driven && !keys.length && !clipChanges.length) return [];
+  const parentChanges = timesOfParentChanges(carriers);
+  if (!driven && !keys.length && !parentChanges.length) return [];
   const own = keysOf(layer);
-  const times = [...[...keys, ...own].map(({ t }) => t), ...clipChanges].sort((a, b) => a - b);
+  const times = [...[...keys, ...own].map(({ t }) => t), ...parentChanges].sort((a, b) => a - b);
   const [start, end] = spanOf(layer);
   // An expression or a sound (`driven`) may move the layer at any time. Otherwise, only the time from the first to
   // the last keyframe matters, as far as it lies within the layer's clip.
@@ -222,8 +222,15 @@ export function indicesForKeyframes(
   return found;
 }
 
-/** Whether the value at `i` can be interpolated exactly, so that it needs no keyframe. */
-function isBetween(kept: ReadonlySet<number>, i: number, times: readonly number[], values: readonly Pair[]) {
+/**
+ * Whether interpolating between the `kept` neighbours gives exactly the value at `i`, so that it needs no keyframe.
+ */
+function isInterpolated(
+  kept: ReadonlySet<number>,
+  i: number,
+  times: readonly number[],
+  values: readonly Pair[],
+) {
   const before = times.findLastIndex((_, k) => k < i && kept.has(k));
   const after = times.findIndex((_, k) => k > i && kept.has(k));
   if (before < 0 || after < 0) return false;
@@ -254,7 +261,7 @@ function setFewKeyframes(
   const own = new Map(list.map((key) => [key.t, key]));
   const kept = indicesForKeyframes(times, values, TOLERANCE[prop]);
   for (const [i, t] of times.entries()) if (own.has(t)) kept.add(i);
-  if (now >= 0 && !isBetween(kept, now, times, values)) kept.add(now);
+  if (now >= 0 && !isInterpolated(kept, now, times, values)) kept.add(now);
   for (const [i, t] of times.entries()) {
     if (!kept.has(i)) continue;
     const before = own.get(t);
@@ -275,20 +282,20 @@ function setFewKeyframes(
  * these differ, adds keyframes to the property. Returns the new keyframes.
  */
 function addMissingKeyframes(layer: Layer, prop: PlaceProp, course: Course): Keyframe[] {
-  let isMissed = false;
+  let needsKeyframes = false;
   let before: number | undefined;
   const values = course.times.map((t, i): Pair => {
     const correction = correctionBetween(prop, course.places[i]![prop], course.goals[i]![prop]);
     const own = [Anim.valueRaw(layer, prop, t)!].flat();
     const [x, y = 0] = correction ? applyCorrection(prop, own, correction) : own;
-    isMissed ||= Math.hypot(x! - own[0]!, y - (own[1] ?? 0)) > TOLERANCE[prop];
+    needsKeyframes ||= Math.hypot(x! - own[0]!, y - (own[1] ?? 0)) > TOLERANCE[prop];
     // Continue from the previous angle by adding full turns. Otherwise the layer would spin back whenever a parent
     // passes 360 degrees.
     const turns = prop === "rotation" ? 360 * Math.round(((before ?? x!) - x!) / 360) : 0;
     before = x! + turns;
     return [before, y];
   });
-  return isMissed ? setFewKeyframes(layer, prop, course, values) : [];
+  return needsKeyframes ? setFewKeyframes(layer, prop, course, values) : [];
 }
 
 /**

@@ -16,8 +16,8 @@ import { offsetAt } from "./timing";
 const MIN_DURATION = 0.5;
 
 /**
- * The parts of a cut clip may have been moved apart since the cut. Returns whether `layer` stays in place if it follows
- * the part `other` while `part` is shown.
+ * The parts of a cut clip may have been moved apart since the cut. Returns whether `layer` stays in place if it
+ * follows the part `other` instead of `part` while `part` is shown.
  */
 function isAlike(part: Layer, other: Layer, layer: Layer): boolean {
   const from = Math.max(part.start, layer.start);
@@ -40,12 +40,12 @@ function cutLinks(inside: ReadonlySet<Layer>): void {
     const isInSameComp = (one: Layer) => inside.has(one) === inside.has(layer);
     return other && (isInSameComp(other) ? other : piecesOf(other).find(isInSameComp));
   };
-  const isParted = (layer: Layer, carrier: Layer) => {
+  const mustDetach = (layer: Layer, carrier: Layer) => {
     const kept = partInSameComp(layer, carrier);
     const lost = piecesOf(carrier).filter((part) => inside.has(part) !== inside.has(layer));
     return !kept || lost.some((part) => !isAlike(part, kept, layer));
   };
-  leaveCarriers(App.project.layers, { isParted });
+  leaveCarriers(App.project.layers, { mustDetach });
   for (const layer of App.project.layers) {
     layer.parent &&= partInSameComp(layer, App.getLayer(layer.parent))?.id ?? null;
     const source = partInSameComp(layer, App.getLayer(layer.matte?.src));
@@ -68,7 +68,7 @@ function hostLayer({ comp }: CompData, start: number, end: number): Layer {
   const host = Project.makeBase("comp", comp.name);
   host.data = { compId: comp.id };
   host.start = start;
-  // Not the duration of the new composition, which may be longer than its layers.
+  // The clip lasts as long as the layers that were moved into the new composition, which may itself be longer.
   host.dur = util.exactTime(end - start);
   Project.ensureRt(host);
   return host;
@@ -93,8 +93,8 @@ function trimToComp(clip: Layer, duration: number): void {
 function copyAcross(layer: Layer, from: string, to: string, insert: (copy: Layer) => void): Layer {
   const [settle] = Project.withComp(from, () => rememberPlaces([layer]));
   return Project.withComp(to, () => {
-    const idThere: RefMaps["layer"] = (id, tie) =>
-      App.getLayer(id) || (tie && tie !== "together") ? id : null;
+    const idThere: RefMaps["layer"] = (id, ifUncopied) =>
+      App.getLayer(id) || (ifUncopied && ifUncopied !== "together") ? id : null;
     const [copy] = Project.copyLayers([layer], { outside: { layer: idThere } }) as [Layer];
     insert(copy);
     settle!(copy);

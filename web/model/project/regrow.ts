@@ -32,15 +32,18 @@ import { compsWithin, hostedComp } from "./nesting";
 import { ceilToFrame, floorToFrame } from "./timing";
 import { compIn, timeInside } from "./within";
 
-/** Tells something about what lies before the start of a cut composition (`from`), and behind its end (`to`). */
+/**
+ * One answer for each end of a cut composition: `from` is about what lies before its start, `to` about what lies
+ * after its end.
+ */
 interface Sides {
   from: boolean;
   to: boolean;
 }
 
 /**
- * Whether the layer corresponds to `original`, which is in another copy of its composition, or contains such a layer
- * because the user has grouped some.
+ * `original` is a layer in another copy of the composition. Whether `layer` corresponds to it, or shows a nested
+ * composition into which the user has moved the corresponding layer.
  */
 const standsFor = (layer: Layer, original: Layer): boolean =>
   isCounterpart(layer, original) ||
@@ -48,7 +51,10 @@ const standsFor = (layer: Layer, original: Layer): boolean =>
     Project.getCompData(id)?.layers.some((inside) => isCounterpart(inside, original)),
   );
 
-/** Whether another part of the cut clip still has what lies behind the limits of the clip's composition. */
+/**
+ * Tells for each end of the clip's composition whether another part of the cut clip still contains what was cut off
+ * there.
+ */
 function otherPartsHave(clip: Layer): Sides {
   const { from, to } = limitsOf(compIn(clip)!.comp);
   const others = piecesOf(clip).flatMap((part) => (part === clip ? [] : (compIn(part)?.comp ?? [])));
@@ -56,10 +62,13 @@ function otherPartsHave(clip: Layer): Sides {
   return { from: isKept(from - TOLERANCE), to: isKept(to + TOLERANCE) };
 }
 
-/** Whether the user has made something behind a limit of the composition. Sounds don't count. */
+/**
+ * Whether the user has added pictures before the start ("from") or after the end ("to") of a cut composition. Sounds
+ * don't count.
+ */
 function hasNewBehind(side: keyof Sides, { comp, layers }: CompData, whole: CompData): boolean {
   const { from, to } = limitsOf(comp);
-  // Users begin a new ending on the last frame that they see, because behind it, nothing is shown.
+  // A new ending often begins on the last visible frame, because users see nothing after it.
   const last = floorToFrame(to - util.timeOfFrame(1), comp.fps);
   const first = ceilToFrame(from + util.timeOfFrame(1), comp.fps);
   const isBehind = (layer: Layer) => {
@@ -73,7 +82,10 @@ function hasNewBehind(side: keyof Sides, { comp, layers }: CompData, whole: Comp
   return layers.some((layer) => isBehind(layer) && isNew(layer));
 }
 
-/** Makes a cut final: what it has shortened gets its old length, but nothing that it has taken comes back. */
+/**
+ * Makes the cut at one end of the composition final: shortened layers get their old length back, but layers that the
+ * cut has removed are never restored.
+ */
 function forgetCut(side: keyof Sides, data: CompData | null): void {
   const cut = data?.comp.cut;
   if (!cut) return;
@@ -89,7 +101,7 @@ function forgetCut(side: keyof Sides, data: CompData | null): void {
 
 const isHidden = (id: string | null): boolean => Boolean(Project.getCompData(id)?.comp.hidden);
 
-/** Puts a layer that comes back on its old timeline row, and under the layer that was above it. */
+/** Inserts a restored layer (`copy`) on its old timeline row, below the layer that was above it. */
 function insert(copy: Layer, original: Layer, { comp, layers }: CompData, whole: CompData): void {
   copy.row = original.row;
   const beside = layers.findIndex(({ row }) => row && row === copy.row);
@@ -101,8 +113,8 @@ function insert(copy: Layer, original: Layer, { comp, layers }: CompData, whole:
 }
 
 /**
- * If the user has deleted the parent of a layer that comes back, the layer loses this parent. Moves it to where it was
- * visible.
+ * If the user has deleted the parent of a restored layer, the layer has no parent any more. Moves such layers to
+ * where they were visible with their parents.
  */
 function placeOrphans(
   copies: readonly Layer[],
@@ -125,10 +137,11 @@ const hiddenCompsIn = (layers: readonly Layer[]): string[] =>
   [...compsWithin(layers.flatMap((layer) => hostedComp(layer) ?? []))].filter(isHidden);
 
 /**
- * Returns the composition that corresponds to `id` in the part of a cut clip that contains the composition `home`. This is
- * another one only if `id` is a hidden copy.
+ * Each part of a cut clip shows its own copies of nested compositions. Returns the copy that corresponds to the
+ * composition `id`, in the part that contains the composition `home`. If `id` isn't a hidden copy, returns the
+ * composition `id` itself.
  */
-function shownInstead(id: string | null, home: string): CompData | null | undefined {
+function correspondingComp(id: string | null, home: string): CompData | null | undefined {
   if (!isHidden(id)) return Project.getCompData(id);
   const next = (data: CompData | null | undefined, layer: Layer) => {
     const same = data && counterpartIn(data.layers, layer);
@@ -146,23 +159,25 @@ function shownInstead(id: string | null, home: string): CompData | null | undefi
 }
 
 /**
- * Copies the layers from `whole` to the composition that are needed between the times `now`, but weren't needed between
- * the times `before`.
+ * Restores layers of a cut composition when it is extended. Copies those layers from `whole` that are needed between
+ * the times `now`, but weren't needed between the times `before`.
  */
 function bringBack(data: CompData, whole: CompData, before: Span, now: Span): void {
   const { layers } = data;
   const known = neededIn(whole.layers, before);
   const needed = neededIn(whole.layers, now);
-  // If the user has deleted a piece of a clip that was cut in the composition, the other pieces stay away too.
+  // A clip may have been cut inside the composition. If the user has deleted one part of it, the other parts aren't
+  // restored either.
   const isDeleted = (layer: Layer) =>
     [...known].some((one) => isCounterpart(one, layer)) && !layers.some((one) => standsFor(one, layer));
-  // Since the cut, the user may have put this composition into one that would come back here.
+  // Since the cut, the user may have nested this composition in another one. A layer that shows the other one can't
+  // be restored here, because the composition would contain itself.
   const isAround = (layer: Layer) => Project.compUses(hostedComp(layer) ?? "", data.comp.id);
   const originals = whole.layers.filter(
     (layer) => needed.has(layer) && !known.has(layer) && !isDeleted(layer) && !isAround(layer),
   );
   if (!originals.length) return;
-  const shownComp = (id: string | null) => shownInstead(id, data.comp.id);
+  const shownComp = (id: string | null) => correspondingComp(id, data.comp.id);
   // References to missing layers only stay if they may lead to other compositions. The user may have replaced a missing
   // sound by one with the same name.
   const layer: RefMaps["layer"] = (id, ifUncopied) => {
@@ -181,7 +196,7 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
   const copies = Project.copyLayers(originals, { piece: true, ...options });
   for (const [i, copy] of copies.entries()) {
     const original = originals[i]!;
-    // Parts of a clip that was cut inside the composition belong together again.
+    // If the layer is a part of a cut clip, mark it as belonging to the same clip as the parts that are still there.
     const piece = counterpartIn(layers, original);
     if (piece?.pieceOf) copy.pieceOf = piece.pieceOf;
     makeWhole(copy, whole.comp);
@@ -191,10 +206,11 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
 }
 
 /**
- * Lets a composition that was cut show everything between these times again. `kept` tells what other parts still have.
+ * Extends a cut composition, so that it shows everything between the times `from` and `to` again. `kept` tells for
+ * each end whether another part of the cut clip still contains what was cut off there.
  *
- * If the next part was deleted, and the user has made something new in its place, such as another ending, the old one
- * doesn't come back.
+ * If no other part contains it, and the user has made something new in its place, such as another ending, the old
+ * layers aren't restored.
  */
 function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
   const { comp } = data;
@@ -213,20 +229,22 @@ function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
   if (grows.from) for (const layer of layers) if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
   Object.assign(comp.cut, grows.to && { to }, grows.from && { from });
   if (whole) {
-    // The composition may have been cut before, so its copy may lack something too.
+    // If the composition was cut several times, `whole` was cut too. So extend `whole` before copying layers from it.
     regrow(whole, { from, to }, { from: true, to: true });
     bringBack(data, whole, before, {
       from: grows.from ? from : before.from,
       to: grows.to ? to : before.to,
     });
   }
-  // Hidden copies may show compositions that the user sees elsewhere too.
+  // A hidden copy may show compositions that the user also sees elsewhere. These must not change here.
   const mayGrow = (layer: Layer) => !comp.hidden || isHidden(hostedComp(layer));
   for (const layer of layers) if (mayGrow(layer)) regrowInside(layer, kept);
   Tracks.normalize(layers, comp);
 }
 
-/** Lets the composition that the clip shows grow if the clip is longer than it. */
+/**
+ * If the clip lasts longer than the cut composition that it shows, extends this composition and restores its layers.
+ */
 export function regrowInside(clip: Layer, kept?: Sides): void {
   const data = compIn(clip);
   if (!data?.comp.cut) return;
@@ -237,8 +255,8 @@ export function regrowInside(clip: Layer, kept?: Sides): void {
 }
 
 /**
- * Call this before layers of the open composition are replaced by another layer, such as a nested composition. Gives
- * them back what cuts have taken, because the new layer won't grow when a cut is moved.
+ * Call this before layers of the open composition are replaced by another layer, such as a nested composition.
+ * Restores what cuts have shortened or removed, because this is no longer possible in the new layer.
  */
 export function makeWholeInside(layers: readonly Layer[]): void {
   for (const layer of layers) {

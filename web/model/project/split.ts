@@ -9,9 +9,9 @@ import {
   counterpartIn,
   cutEnd,
   cutStart,
-  EPS,
   isSeen,
   limitsOf,
+  MIN_OVERLAP_SECONDS,
   makeWhole,
   neededIn,
   type Span,
@@ -57,15 +57,18 @@ function keepBetween(data: CompData, limits: Partial<Span>, whole: CompData | nu
   const needed = neededIn(data.layers, span);
   for (const layer of data.layers) {
     if (!needed.has(layer)) Project._pauseLayer(layer);
-    // Layers that are only kept for others get back what earlier cuts took from them. Otherwise they would be
-    // too short when the composition grows again.
+    // This layer isn't visible any more, but others need it, for example as their parent. It gets the length that it
+    // had before earlier cuts. Otherwise it would be too short when the composition is extended again.
     else if (!isSeen(layer, span)) makeWhole(layer, comp);
   }
   data.layers = data.layers.filter((layer) => needed.has(layer));
   comp.cut = { duration: comp.duration, ...comp.cut, ...limits, whole: whole?.comp.id };
 }
 
-/** Returns the composition that the layer shows in the copy `whole` of its composition. */
+/**
+ * `whole` is a copy of the layer's composition from before the cut. Returns the composition that the corresponding
+ * layer shows in this copy.
+ */
 function wholeInside(layer: Layer, whole: CompData | null): CompData | null {
   const same = whole && counterpartIn(whole.layers, layer);
   return same ? compIn(same) : null;
@@ -79,7 +82,8 @@ function keepBeforeCut(data: CompData | null, cut: number, whole: CompData | nul
   if (!data) return;
   const end = ceilToFrame(cut, data.comp.fps);
   for (const layer of data.layers) {
-    if (layer.start >= end - EPS || Project.layerEnd(layer) <= end + EPS) continue;
+    if (layer.start >= end - MIN_OVERLAP_SECONDS || Project.layerEnd(layer) <= end + MIN_OVERLAP_SECONDS)
+      continue;
     keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], end), wholeInside(layer, whole));
     cutEnd(layer, data.comp, end);
   }
@@ -93,7 +97,8 @@ function keepAfterCut(data: CompData | null, cut: number, whole: CompData | null
   if (!data) return;
   const start = floorToFrame(cut, data.comp.fps);
   for (const layer of data.layers) {
-    if (layer.start >= start - EPS || Project.layerEnd(layer) <= start + EPS) continue;
+    if (layer.start >= start - MIN_OVERLAP_SECONDS || Project.layerEnd(layer) <= start + MIN_OVERLAP_SECONDS)
+      continue;
     keepAfterCut(ownComp(layer), timeInside([layer], start), wholeInside(layer, whole));
     cutStart(layer, data.comp, start);
   }

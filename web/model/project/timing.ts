@@ -104,8 +104,9 @@ const isFrameApart = (earlier: Layer, later: Layer, fps: number): boolean =>
   Math.abs(util.frameOf(later.start, fps) - util.frameOf(Project.layerEnd(earlier), fps)) === 1;
 
 /**
- * Rounds all clips of a composition to frames. Rounding may part two clips that followed each other without a gap; they
- * are then joined again. A gap or an overlap that was a frame long before is meant, and stays.
+ * Rounds all clips of a composition to frames. Rounding may separate two clips that followed each other without a
+ * gap; they are then joined again. Gaps and overlaps that were already a frame long before the rounding are intended,
+ * so they stay.
  */
 export function snapClips({ comp, layers }: CompData): void {
   const fps = util.fpsOf(comp.fps);

@@ -248,7 +248,7 @@ export function checkOpened(
   openFileCheck = new ContentCheck(file, zip, bound, () => {
     if (!handle || ProjectFile.handle !== handle) return;
     giveUp(handle);
-    App.Projects?.noteFile?.();
+    void App.Projects?.noteFile?.();
   });
   void openFileCheck.run();
 }

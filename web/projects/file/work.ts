@@ -86,6 +86,9 @@ export async function storeFirst(): Promise<void> {
   }
 }
 
+/** Whether a project file isn't finished yet, so that changes would be missing in it if the page closed now. */
+export const isSaving = (): boolean => running === "save" || isAsking();
+
 export const state = {
   handle: null as typeof ProjectFile.handle,
   busy: () => running !== null,
@@ -110,7 +113,7 @@ leaveSteps.add({
   id: "project-file",
   order: 0,
   run(event) {
-    if (running !== "save" && !isAsking()) return false;
+    if (!isSaving()) return false;
     event.preventDefault();
     event.returnValue = "";
     return true;

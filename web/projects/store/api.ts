@@ -123,8 +123,11 @@ declare module "../../core/ports" {
      * be the only copy of a part.
      */
     isComplete(): boolean;
-    /** Remembers for later sessions to which file the open project belongs, or that its file was given up. */
-    noteFile(): void;
+    /**
+     * Remembers for later sessions to which file the open project belongs, or that its file was given up, and how to
+     * recognise the project's media in this file.
+     */
+    noteFile(): Promise<void>;
     rename(id: string, name: string): Promise<boolean>;
     /** Returns the id of the copy. */
     duplicate(id: string): Promise<string | null>;

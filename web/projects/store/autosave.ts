@@ -142,23 +142,25 @@ leaveSteps.add({
     if (!Projects.enabled()) return false;
     const isCopying = pendingFiles().length > 0;
     if (isWritten() && !isCopying) return true;
-    const willSucceed = canSave() && !session.failing && !hasNothingToStore();
+    const willSucceed = canSave() && !session.failure && !hasNothingToStore();
     void Projects.save();
     // If changes would be lost, keep the page open until the save is complete. A browser then asks the user whether
     // to leave the page. The desktop window waits without a question and closes after the save.
     //
     // If the save is known to fail, return false, so that a recovery copy is written instead.
-    const keepsPageOpen = App.state.dirty || isCopying || App.env.kind === "desktop";
-    if (!willSucceed || !keepsPageOpen) return false;
-    // Keeps the page open until the save is complete. Returning true skips the recovery copy.
-    event.preventDefault();
-    event.returnValue = "";
-    return true;
+    const isSaved = willSucceed && (App.state.dirty || isCopying || App.env.kind === "desktop");
+    // Films of other projects may still be on their way into the library, even if the open project is empty.
+    if (isSaved || isCopying) {
+      event.preventDefault();
+      event.returnValue = "";
+    }
+    // Returning true skips the recovery copy.
+    return isSaved;
   },
   // When the user closes the window, the usual question says that only the last seconds may be unsaved. While saving
   // fails, more changes would be lost, so ask another question.
   reason: () =>
-    session.failing && App.state.dirty
+    session.failure && App.state.dirty
       ? {
           message: "Dự án chưa lưu được. Vẫn thoát?",
           detail:

@@ -6,12 +6,16 @@
 import type { LeaveReason } from "../../../main/bridge-types";
 import { App } from "../../core/app";
 import { someOf } from "../../core/text";
+import { takingTurns } from "../../core/turns";
 import { util } from "../../core/util";
 import { containers } from "../../engine/media/moved";
 import { limited } from "../../engine/time-limit";
 import { type Notice, showNotice } from "../../ui/notice";
+import { isSaving } from "../file/work";
+import { Projects } from "./api";
 import { type PendingFile, pending, pendingFiles, sizeOf } from "./pending";
 import { isWritten } from "./session";
+import { projectStorage } from "./shelf";
 import { leftToNextStart } from "./stored-files";
 
 /**
@@ -23,9 +27,23 @@ const NOTICE_DELAY_MS = 3000;
 const namesOf = (files: readonly PendingFile[]): string => someOf(files.map(({ name }) => `“${name}”`));
 const bytesOf = (files: readonly PendingFile[]): string => util.fmtBytes(sizeOf(files));
 
-const lostText = (files: readonly PendingFile[]): string =>
-  `Không còn đọc được tệp gốc của ${namesOf(files)}, mà thư viện chưa chép xong: dự án chưa được giữ đủ. ` +
-  "Hãy cắm lại USB / thẻ nhớ hoặc chép tệp về chỗ cũ, và đừng xóa tệp gốc.";
+/** Returns the names of the projects to which these files belong. */
+async function projectsOf(files: readonly PendingFile[]): Promise<string> {
+  const ids = [...new Set(files.map(({ project }) => project))];
+  const found = await Promise.all(ids.map((id) => projectStorage.get(id).catch(() => undefined)));
+  return someOf(found.flatMap((meta) => (meta ? `“${meta.name}”` : [])));
+}
+
+const lostText = async (files: readonly PendingFile[]): Promise<string> =>
+  `Không còn đọc được tệp gốc của ${namesOf(files)}, mà thư viện chưa chép xong: dự án ${await projectsOf(files)} ` +
+  "chưa được giữ đủ. Hãy cắm lại USB / thẻ nhớ hoặc chép tệp về chỗ cũ, và đừng xóa tệp gốc.";
+
+/** Says which media the open project, or another one, will lack at the next start. */
+async function lackingText(files: readonly PendingFile[]): Promise<string> {
+  const isOther = files.some(({ project }) => project !== Projects.current);
+  const which = isOther ? `dự án ${await projectsOf(files)}` : "dự án";
+  return `Nhưng ${which} sẽ thiếu ${namesOf(files)} cho đến khi bạn chọn lại tệp gốc.`;
+}
 
 const copyingText = (files: readonly PendingFile[]): string =>
   `Đang chép ${namesOf(files)} (${bytesOf(files)}) vào thư viện. Hãy để nguyên USB / thẻ nhớ cho đến khi xong.`;
@@ -47,11 +65,11 @@ const LOOK_LIMIT_MS = 5000;
 
 /**
  * Returns the question for a user who closes the window before the library has copied all media. The question says
- * which files the program needs at the next start to continue. Returns undefined if changes are unsaved or no media are
- * left to copy.
+ * which files the program needs at the next start to continue. Returns undefined if the usual question is right: changes
+ * are unsaved, a project file is still being written, or no media are left to copy.
  */
 export async function copyingReason(): Promise<LeaveReason | undefined> {
-  if (!isWritten() || !pending.size) return undefined;
+  if (!isWritten() || isSaving() || !pending.size) return undefined;
   const left = await limited(leftToNextStart(), LOOK_LIMIT_MS, "").catch(() => []);
   const keys = left.map(({ key }) => key);
   const lost = pendingFiles().filter(({ key }) => !keys.includes(key));
@@ -60,7 +78,7 @@ export async function copyingReason(): Promise<LeaveReason | undefined> {
   const detail = [
     "Mọi thay đổi đã lưu.",
     left.length ? later : "",
-    lost.length ? `Nhưng dự án sẽ thiếu ${namesOf(lost)} cho đến khi bạn chọn lại tệp gốc.` : "",
+    lost.length ? await lackingText(lost) : "",
   ];
   return { message: "Thư viện chưa chép xong media. Vẫn thoát?", detail: detail.filter(Boolean).join(" ") };
 }
@@ -82,15 +100,16 @@ function replaceableNotice(): (text: string) => void {
 
 const showLost = replaceableNotice();
 const showCopying = replaceableNotice();
+const inTurn = takingTurns();
 let begun = 0;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-function update(): void {
+async function update(): Promise<void> {
   clearTimeout(timer);
   const all = pendingFiles();
   const lost = all.filter(({ fault }) => fault === "lost");
   const copied = all.filter(({ fault }) => !fault);
-  showLost(lost.length ? lostText(lost) : "");
+  showLost(lost.length ? await lostText(lost) : "");
   if (!copied.length) {
     begun = 0;
     showCopying("");
@@ -98,8 +117,8 @@ function update(): void {
   }
   begun ||= performance.now();
   const early = begun + NOTICE_DELAY_MS - performance.now();
-  if (early > 0) timer = setTimeout(update, early);
+  if (early > 0) timer = setTimeout(() => inTurn(update), early);
   else showCopying(copyingText(copied));
 }
 
-App.on("projects:copying", update);
+App.on("projects:copying", () => void inTurn(update));

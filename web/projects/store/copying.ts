@@ -9,19 +9,11 @@ import type { ProjectsApi } from "../../core/ports";
 import { mayRead, replacementSignal } from "../../engine/exchange";
 import { sameBytes, sampleOf } from "../../engine/media/arrivals";
 import { areReadable, isWhole, readable } from "../../engine/media/damage";
-import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
-import {
-  isOriginal,
-  type PendingFile,
-  pending,
-  pendingFiles,
-  presentFile,
-  sizeOf,
-  sourceOf,
-} from "./pending";
-import { isWritten } from "./session";
+import type { LibraryMediaRecord, LibraryProjectMeta } from "./api";
+import { isOriginal, type PendingFile, pending, pendingFiles, presentFile, sizeOf } from "./pending";
 import { projectStorage } from "./shelf";
 import { hasRoom, noRoom } from "./shortage";
+import { sourceOf } from "./source";
 
 declare module "../../core/events" {
   interface Events {
@@ -230,9 +222,6 @@ export function stopCopying(project: string): PendingFile[] {
   for (const { key } of files) pending.delete(key);
   return files;
 }
-
-/** Whether the library contains every change of the open project and all of its files. */
-export const isStored = (): boolean => isWritten() && !pendingFiles(Projects.current).length;
 
 /**
  * Tries again to copy waiting files, first those for which `isAwaited` returns true. Returns when none of these is left to

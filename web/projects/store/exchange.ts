@@ -8,11 +8,10 @@ import { Project } from "../../model/project/api";
 import { UI } from "../../ui/api";
 import { offerLost } from "../file/relink";
 import { Projects } from "./api";
-import { isStored } from "./copying";
 import { keys, resume } from "./keys";
 import { linkCopies } from "./media";
 import { storedProject } from "./package";
-import { pendingFiles } from "./pending";
+import { isStored, pendingFiles } from "./pending";
 import { attach, exchange, inTurn, isEmpty, isWritten, session } from "./session";
 import { mediaIdOf } from "./store";
 

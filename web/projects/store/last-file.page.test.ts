@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../core/app";
+import { Database } from "../../core/database";
+import { holdsBack } from "../../shell/leave";
 import { addMedium, choose, clipFile, folder, fresh, onDisk, picker, said, textOf } from "../file/test-kit";
-import "../../shell/leave";
 import { Projects } from "./api";
 import ".";
 import { copyingReason } from "./copying-notice";
@@ -106,6 +107,98 @@ test("also a copy of such a project and its file from the home screen have the f
   reading.mockRestore();
 });
 
+const fileNow = async (name: string) => (await folder.getFileHandle(name)).getFile();
+const database = new Database("kivrel-project-files", 1, (db) => db.createObjectStore("files"));
+
+test.each<[string, string[], (id: string, film: File) => Promise<unknown>]>([
+  [
+    "another program has written the file again",
+    [],
+    async () => onDisk("phim.kivrel", await (await fileNow("phim.kivrel")).arrayBuffer()),
+  ],
+  [
+    "another project with the film was saved to the file",
+    [],
+    async (_, film) => {
+      await addMedium(await onDisk("khác.mp4", await clipFile()));
+      await addMedium(film);
+      await savedProject("phim.kivrel", false);
+    },
+  ],
+  [
+    "another project with a film of the same size was saved to the file",
+    ["phim.mp4"],
+    async (_, film) => {
+      const bytes = new Uint8Array(await film.arrayBuffer());
+      bytes[bytes.length - 1] = 1;
+      await addMedium(new File([bytes], "phim.mp4", { type: "video/mp4" }));
+      await savedProject("phim.kivrel", false);
+    },
+  ],
+  [
+    "another film of the same size was linked since, and the library has lost it",
+    ["phim.mp4"],
+    async (id, film) => {
+      await Projects.open(id);
+      App.Media.rebind("m1", new Blob([new Uint8Array(film.size)]), "video/mp4");
+      App.emit("media:replaced", { id: "m1" });
+      App.markDirty();
+      await Projects.save();
+    },
+  ],
+  [
+    "an earlier version of the program has saved the project",
+    [],
+    async (id) => {
+      const { contents, ...old } = await database.run<Record<string, unknown>>("files", "readonly", (store) =>
+        store.get(id),
+      );
+      expect(contents).toBeDefined();
+      await database.run("files", "readwrite", (store) => store.put(old, id));
+    },
+  ],
+])(
+  "the content of the project's file decides whether a film is found there: %s",
+  async (_, absent, change) => {
+    const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
+    await addMedium(film);
+    const id = await savedProject("phim.kivrel", false);
+    expect(await Projects.save()).toBe(true);
+    await Projects.create();
+    await change(id, film);
+    const { files } = projectStorage;
+    const reading = vi.spyOn(projectStorage, "files");
+    reading.mockImplementation(async (project, keys) => (project === id ? new Map() : files(project, keys)));
+    const found = await Projects.packageOf(id);
+    expect(found.absent.map(({ name }) => name)).toEqual(absent);
+    expect(found.blob.size > 9e6).toBe(!absent.length);
+    await Projects.untilAllCopied();
+    reading.mockRestore();
+  },
+);
+
+test("a film goes on being copied after another program has written the project's file again", async () => {
+  await addMedium(await onDisk("phim.mp4", new Blob([await clipFile(), new Uint8Array(9e6)])));
+  let end = () => {};
+  const held = new Promise<void>((done) => {
+    end = done;
+  });
+  const { add } = projectStorage;
+  const adding = vi.spyOn(projectStorage, "add");
+  adding.mockImplementation((...args) => held.then(() => add(...args)));
+  await onDisk("phim.kivrel", "");
+  ProjectFile.handle = await folder.getFileHandle("phim.kivrel");
+  expect(await ProjectFile.save()).toBe(true);
+  const id = Projects.current!;
+  await Projects.create();
+  await folder.removeEntry("phim.mp4");
+  await onDisk("phim.kivrel", await (await fileNow("phim.kivrel")).arrayBuffer());
+  end();
+  await Projects.untilAllCopied();
+  adding.mockRestore();
+  expect((await projectStorage.files(id, [`${id}|m1`])).get(`${id}|m1`)?.blob.size).toBeGreaterThan(9e6);
+});
+
 test("the question on closing tells which films the next start copies from the project's file, and which it can't", async () => {
   let end = () => {};
   const held = new Promise<void>((done) => {
@@ -124,7 +217,17 @@ test("the question on closing tells which films the next start copies from the p
       name === "hai.mp4" ? " Nhưng dự án sẽ thiếu “hai.mp4” cho đến khi bạn chọn lại tệp gốc." : "";
     expect((await copyingReason())!.detail).toBe(`Mọi thay đổi đã lưu. ${later}${lost}`);
   }
+  await Projects.create();
+  expect(holdsBack()).toBe(true);
+  expect((await copyingReason())!.detail).toContain("Nhưng dự án “Bố cục 1” sẽ thiếu “hai.mp4”");
+  // While a project file is being written, the usual question is right: there are changes that no file contains.
+  App.edit("Chữ", () => Project.addLayer("text"));
+  await Projects.saveDocument();
+  choose("khác.kivrel");
+  const saving = ProjectFile.save();
+  await expect.poll(copyingReason).toBeUndefined();
   end();
+  expect(await saving).toBe(true);
   await Projects.untilAllCopied();
   expect(await copyingReason()).toBeUndefined();
   adding.mockRestore();

@@ -11,14 +11,20 @@ import type { ProjectsApi } from "../../core/ports";
 import { Media } from "../../engine/media/api";
 import { isSameFileName } from "../../shell/files/free-name";
 import { ProjectFile, type ProjectTarget } from "../file/api";
+import { checksums } from "../file/media-entry";
 import { type FileFacts, remember, seenOf } from "../file/on-disk";
 import { isWhole } from "../file/open";
 import { givenUpFile } from "../file/own-files";
 import { Projects } from "./api";
-import { isStored } from "./copying";
-import { pendingFiles } from "./pending";
+import { isStored, pendingFiles } from "./pending";
 import { session } from "./session";
 import { newStamp } from "./store";
+
+/** Size and checksum of a medium. With them, the medium is found in a project file, whatever its name there. */
+export interface Content {
+  size: number;
+  crc: number;
+}
 
 interface LastFile {
   target: ProjectTarget;
@@ -28,6 +34,11 @@ interface LastFile {
   stamp: string;
   /** Whether the library still had to copy media of the project when this record was written. */
   isUnfinished?: boolean;
+  /**
+   * The content of the project's media by their ids, as far as their checksums were known. Missing in records of earlier
+   * versions of the program.
+   */
+  contents?: Record<string, Content>;
 }
 
 /**
@@ -83,34 +94,62 @@ const quietly = (work: Promise<unknown>): Promise<void> =>
     (error) => console.warn("[Thư viện dự án]", error),
   );
 
-function keep(): void {
+function contentsNow(): Record<string, Content> {
+  const known = Media.list().flatMap(({ id, file }): [string, Content][] => {
+    const crc = file && checksums.get(file);
+    return crc === undefined ? [] : [[id, { size: file!.size, crc }]];
+  });
+  return Object.fromEntries(known);
+}
+
+/**
+ * Writes the record of the open project. `onlyChanged`: only if the project's file has changed, or if the library has
+ * begun or finished copying media.
+ */
+async function keep(onlyChanged = false): Promise<void> {
   const { current: project } = Projects;
   const target = ProjectFile.handle ?? givenUpFile();
   if (!project || !target) return;
   const seen = seenOf(target);
   const isUnfinished = pendingFiles(project).length > 0;
   const isSame = written?.target === target && written.seen === seen && written.isUnfinished === isUnfinished;
-  if (written?.project === project && isSame) return;
-  const record: LastFile = { target, seen, stamp: newStamp(), isUnfinished };
+  if (onlyChanged && written?.project === project && isSame) return;
+  const record: LastFile = { target, seen, stamp: newStamp(), isUnfinished, contents: contentsNow() };
   written = { ...record, project };
-  void quietly(database.run(STORE, "readwrite", (store) => store.put(record, project)));
+  await quietly(database.run(STORE, "readwrite", (store) => store.put(record, project)));
 }
 
-async function forget(project: string): Promise<void> {
-  if (written?.project === project) written = undefined;
-  const reduce = async (transaction: IDBTransaction) => {
+/** Replaces the record of a project, if there is one. */
+async function change(project: string, by: (found: LastFile) => LastFile | LeftFile): Promise<void> {
+  const replace = async (transaction: IDBTransaction) => {
     const store = transaction.objectStore(STORE);
     const found: LastFile | LeftFile | undefined = await answerOf(store.get(project));
-    if (found?.target) await answerOf(store.put({ name: found.target.name } satisfies LeftFile, project));
+    if (found?.target) await answerOf(store.put(by(found), project));
   };
-  await quietly(database.transact([STORE], "readwrite", reduce));
+  await quietly(database.transact([STORE], "readwrite", replace));
 }
 
-App.on("project:saved", keep);
+function forget(project: string): Promise<void> {
+  if (written?.project === project) written = undefined;
+  return change(project, ({ target }) => ({ name: target.name }));
+}
+
+/** Call this when another file was linked to a medium: the project's last file contains the earlier one. */
+function forgetContent(project: string, medium: string): Promise<void> {
+  return change(project, (found) => {
+    const { [medium]: _, ...contents } = found.contents ?? {};
+    return found.contents ? { ...found, contents } : found;
+  });
+}
+
+App.on("project:saved", () => void keep(true));
 // A project that was opened from a file or saved for the first time gets its id in the library only now, so its file
 // can only now be remembered.
 App.on("projects:saved", ({ id }) => {
-  if (id === Projects.current) keep();
+  if (id === Projects.current) void keep(true);
+});
+App.on("media:replaced", ({ id }) => {
+  if (id && Projects.current) void forgetContent(Projects.current, id);
 });
 App.on("projects:removed", ({ id }) => forget(id));
 
@@ -131,7 +170,7 @@ export const lastFiles = {
   // `known` is missing until the project was stored for the first time, for example right after its file was opened.
   isComplete: () => session.known !== undefined && isStored() && !Media.list().some(({ missing }) => missing),
 
-  noteFile: keep,
+  noteFile: () => keep(),
 } satisfies Partial<ProjectsApi>;
 
 /** Tells after a reload of the page which file belonged to the open project, and what the library contained then. */
@@ -162,5 +201,5 @@ export async function returnToFile(before: FileBeforeReload | null | undefined):
   if (!found || !isSame || !isWhole() || Projects.current !== current || ProjectFile.handle) return;
   ProjectFile.handle = found.target;
   // Remember the file, so that the project keeps it after another reload, even without a save in between.
-  written = { ...found, project: current! };
+  written = { ...found, seen: seenOf(found.target), project: current! };
 }

@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import { reasonOf } from "../../core/reasons";
+import { Media } from "../../engine/media/api";
 import { containers } from "../../engine/media/moved";
 import { UI } from "../../ui/api";
 import { type LibraryProjectMeta, Projects } from "./api";
@@ -8,7 +9,7 @@ import { startCopying, stopCopying, untilOthersHave } from "./copying";
 import { startEmpty } from "./exchange";
 import { type PendingFile, pendingFiles } from "./pending";
 import { saved } from "./save";
-import { exchange, inTurn, nameOpen } from "./session";
+import { exchange, inTurn, nameOpen, root, session } from "./session";
 import { projectStorage } from "./shelf";
 import { mediaIdOf, mediaKey, newProjectId, newStamp } from "./store";
 import { filesOf } from "./stored-files";
@@ -92,10 +93,36 @@ const orTell = <T>(what: string, work: Promise<T>, otherwise: T): Promise<T> =>
     return otherwise;
   });
 
+/** A medium that a project reads from another project's files in the library, since it has no copy of its own yet. */
+type Borrowed = Pick<PendingFile, "name" | "error"> & { project: string | null };
+
+/**
+ * Returns the media that the open project reads from the stored project `id`, and that the library hasn't even begun to
+ * copy: the disk may have no space for the open project's document.
+ */
+function borrowedByOpen(id: string): Borrowed[] {
+  const { current: project } = Projects;
+  const { known, replaced, failure: error } = session;
+  const isListed = (medium: string) =>
+    !replaced.has(medium) && known?.media.includes(mediaKey(known.id, medium));
+  return Media.list()
+    .filter((item) => item.file && containers.get(item.file)?.project === id && !isListed(item.id))
+    .map(({ name }) => ({ project, name, error }));
+}
+
+/** Waits until other projects have their own copies of this project's media. Returns those that can't be copied. */
+async function borrowedFrom(id: string): Promise<Borrowed[]> {
+  // Storing the open project begins the copying of the media that it has taken over just now.
+  if (id !== Projects.current) await Projects.saveDocument();
+  const waiting = await untilOthersHave(id, (film) => containers.get(film)?.project === id);
+  return id === Projects.current ? waiting : [...waiting, ...borrowedByOpen(id)];
+}
+
 /** Tells the user which project needs a film of the project that was to be deleted. */
-async function tellNeeded({ project, name, error }: PendingFile): Promise<void> {
-  const user = await projectStorage.get(project);
-  const text = `dự án "${user?.name}" còn dùng "${name}" của nó, mà thư viện chưa chép được (${reasonOf(error)})`;
+async function tellNeeded({ project, name, error }: Borrowed): Promise<void> {
+  const user = project === Projects.current ? root() : await projectStorage.get(project!);
+  const why = error ? ` (${reasonOf(error)})` : "";
+  const text = `dự án "${user?.name}" còn dùng "${name}" của nó, mà thư viện chưa chép được${why}`;
   UI.toast(`Chưa xóa được dự án: ${text}. Hãy dọn ổ đĩa hoặc xóa dự án khác trước.`, "error");
 }
 
@@ -132,9 +159,9 @@ export const managing = {
     }),
 
   async remove(id) {
-    const [left] = await untilOthersHave(id, (film) => containers.get(film)?.project === id);
-    if (left) {
-      await tellNeeded(left);
+    const [borrowed] = await borrowedFrom(id);
+    if (borrowed) {
+      await tellNeeded(borrowed);
       return false;
     }
     return inTurn(async () => {

@@ -4,8 +4,9 @@ import { Zip } from "../../engine/zip/api";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { session } from "./session";
 import { projectStorage } from "./shelf";
+import { mediaIn } from "./source";
 import { mediaIdOf } from "./store";
-import { filesOf, mediaIn } from "./stored-files";
+import { filesOf } from "./stored-files";
 
 const INCOMPLETE = "Thiếu dữ liệu dự án";
 

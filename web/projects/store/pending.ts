@@ -1,10 +1,9 @@
 /** Knows the media files that are still to be copied into the library, and from where each of them can be read now. */
 import { App } from "../../core/app";
 import { Media } from "../../engine/media/api";
-import { readable } from "../../engine/media/damage";
 import { containers, currentFile, movedFiles } from "../../engine/media/moved";
 import { type LibraryMediaRecord, Projects } from "./api";
-import { session } from "./session";
+import { isWritten, session } from "./session";
 import { mediaIdOf } from "./store";
 
 /** A media file that is still to be copied into the library, although the stored document already names it. */
@@ -50,6 +49,9 @@ export const pending = new Map<string, PendingFile>();
 export const pendingFiles = (project?: string | null): PendingFile[] =>
   [...pending.values()].filter((one) => project === undefined || one.project === project);
 
+/** Whether the library contains every change of the open project and all of its files. */
+export const isStored = (): boolean => isWritten() && !pendingFiles(Projects.current).length;
+
 export const sizeOf = (files: readonly PendingFile[]): number =>
   files.reduce((sum, { record }) => sum + record.size, 0);
 
@@ -69,23 +71,6 @@ export function presentFile({ project, key, record }: PendingFile): Blob {
  * so they needn't interrupt its copying.
  */
 export const isOriginal = (file: Blob): boolean => containers.get(file) === null;
-
-/** Returns the file from which the medium can be read: the one that the project reads now, or the original. */
-export async function readableFile(one: PendingFile): Promise<Blob> {
-  const now = presentFile(one);
-  return (await readable(now)) ? now : one.record.blob;
-}
-
-/**
- * Returns the file to copy: the original if possible, since each save interrupts the copying from a project file, which
- * would never end if the user saves often. If copying the original has failed, for example because the disk with it is
- * damaged, returns the file that the project reads now.
- */
-export async function sourceOf(one: PendingFile): Promise<Blob> {
-  const { blob } = one.record;
-  const takeOriginal = isOriginal(blob) && one.attempts < 2 && (await readable(blob));
-  return takeOriginal ? blob : readableFile(one);
-}
 
 // After a save, the user may remove the originals and open another project. So note from where the waiting media can be
 // read then.

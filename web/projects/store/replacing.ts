@@ -3,25 +3,12 @@ import type { ProjectsApi } from "../../core/ports";
 import { Media } from "../../engine/media/api";
 import { sameBytes } from "../../engine/media/arrivals";
 import { containers, movedFiles } from "../../engine/media/moved";
-import { Zip } from "../../engine/zip/api";
 import { isSameFileName } from "../../shell/files/free-name";
-import type { ProjectTarget } from "../file/api";
-import { fileOf } from "../file/on-disk";
 import { Projects } from "./api";
 import { untilOthersHave } from "./copying";
 import { pendingFiles, presentFile } from "./pending";
+import { archiveAt } from "./source";
 import { continueCopying } from "./stored-files";
-
-/**
- * Returns the sizes of all files that the project file `target` contains. Empty if `target` is gone or isn't a project
- * file.
- */
-async function sizesIn(target: ProjectTarget): Promise<number[]> {
-  const archive = await fileOf(target)
-    .then(Zip.read)
-    .catch(() => null);
-  return [...(archive?.entries.values() ?? [])].map(({ size }) => size);
-}
 
 export const replacing = {
   async mayReplace(target, signal) {
@@ -33,7 +20,7 @@ export const replacing = {
     const others = pendingFiles().filter(({ project }) => project !== current);
     const films = others.map(presentFile).filter(isNamed);
     if (!films.length) return true;
-    const sizes = await sizesIn(target);
+    const sizes = [...((await archiveAt(target))?.entries.values() ?? [])].map(({ size }) => size);
     // The new file will contain the films of the open project. Other projects that use the same films can read them
     // from there.
     const own = Media.list().flatMap(({ file }) => file ?? []);

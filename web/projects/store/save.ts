@@ -4,8 +4,8 @@ import { reasonOf } from "../../core/reasons";
 import { mayGiveUpJob } from "../../shell/leave";
 import { UI } from "../../ui/api";
 import { type LibraryProjectMeta, Projects, type StoreResult } from "./api";
-import { isStored, startCopying, stopCopyingRemoved, untilCopied } from "./copying";
-import { pendingFiles } from "./pending";
+import { startCopying, stopCopyingRemoved, untilCopied } from "./copying";
+import { isStored, pendingFiles } from "./pending";
 import { RecordChanged, type Snapshot, takeSnapshot, writeRecord } from "./record";
 import { adviceToSave, checkRoom } from "./room";
 import { hasNothingToStore, isWritten, nameOpen, remember, root, session } from "./session";
@@ -102,7 +102,7 @@ function markSaved(): void {
 
 function finish(snapshot: Snapshot, meta: LibraryProjectMeta): void {
   if (!session.known) void Projects.askPersist();
-  session.failing = false;
+  session.failure = undefined;
   // Another project may have been opened during the save.
   if (Projects.current === meta.id) {
     session.known = meta;
@@ -134,11 +134,16 @@ function warnSavingFails(error: unknown): void {
 }
 
 App.on("projects:copying", () => {
-  const failed = pendingFiles().find(({ fault }) => fault === "other");
+  const failed = pendingFiles(Projects.current).find(({ fault }) => fault === "other");
   if (failed && !Projects._warned) warnSavingFails(failed.error);
   if (!session.known || !isStored()) return;
   markSaved();
   App.emit("projects:saved", session.known);
+});
+
+// The user was warned about the project that was open then.
+App.on("project:changed", ({ reset }) => {
+  if (reset) Projects._warned = false;
 });
 
 async function store(force: boolean): Promise<StoreResult> {
@@ -161,7 +166,7 @@ async function store(force: boolean): Promise<StoreResult> {
     finish(snapshot, meta);
     return "stored";
   } catch (error) {
-    session.failing = true;
+    session.failure = error;
     for (const id of snapshot.replaced) session.replaced.add(id);
     if (!session.known) Projects.current = null;
     warnSavingFails(error);

@@ -15,8 +15,8 @@ export const session = {
   known: undefined as LibraryProjectMeta | undefined,
   /** True while the library is replacing the open project by another one. */
   exchanging: false,
-  /** Whether the last save failed. */
-  failing: false,
+  /** Why the last save failed; undefined if it didn't. */
+  failure: undefined as unknown,
   /** Milliseconds for which the last save blocked the page. */
   cost: 0,
   /** Whether the stored thumbnail is older than the project. */

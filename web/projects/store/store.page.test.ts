@@ -220,7 +220,7 @@ test("a source that is gone keeps nothing else from being stored; a stored copy 
     false,
     true,
   ]);
-  expect(notices()).toEqual([expect.stringContaining("“hai.mp4”")]);
+  await expect.poll(notices).toEqual([expect.stringMatching(/“hai.mp4”.*dự án “Bố cục 1” chưa được giữ đủ/)]);
   const { document } = await storedText(Projects.current!);
   expect([document.layers.length, await storedMedia()]).toEqual([1, ["m1"]]);
   expect(await Projects.recoverMedia(["m1", "m2"])).toEqual(["m1"]);
@@ -228,7 +228,8 @@ test("a source that is gone keeps nothing else from being stored; a stored copy 
 
   // The memory card is back.
   Media.get("m2")!.file = await onDisk("hai.mp4", await clipFile());
-  expect([await Projects.save(), App.state.dirty, notices()]).toEqual([true, false, []]);
+  expect([await Projects.save(), App.state.dirty]).toEqual([true, false]);
+  await expect.poll(notices).toEqual([]);
   expect(await storedMedia()).toEqual(["m1", "m2"]);
 });
 
@@ -368,7 +369,8 @@ test.each([
   if (isSaved) expect(await ProjectFile.save()).toBe(true);
   go();
   const key = `${Projects.current}|m1`;
-  expect([await Projects.save(), notices().length]).toEqual([isSaved, isSaved ? 0 : 1]);
+  expect(await Projects.save()).toBe(isSaved);
+  await expect.poll(() => notices().length).toBe(isSaved ? 0 : 1);
   const copy = (await projectStorage.files(Projects.current!, [key])).get(key)!.blob;
   expect(await copy.slice(4, 8).text()).toBe(isSaved ? "ftyp" : "");
   adding.mockRestore();
@@ -718,12 +720,9 @@ test.each([
   dialog.mockRestore();
 });
 
-test.each([
-  ["once others have the films that they are taking over from it", undefined],
-  ["only if others can get these films", new DOMException("", "QuotaExceededError")],
-])("a project is deleted %s", async (_, fault) => {
-  const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
-  await addMedium(film);
+/** Pastes the film of a stored project into a new one. Returns the id of the stored project. */
+async function pastedFilm(): Promise<string> {
+  await addMedium(new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" }));
   App.markDirty();
   await Projects.save();
   const first = Projects.current!;
@@ -731,8 +730,15 @@ test.each([
   const meta = Media.toJSON()[0]!;
   const { file } = Media.get("m1")!;
   await Projects.create();
-  // The film is pasted.
   await Media.bringIn([{ meta, file }]);
+  return first;
+}
+
+test.each([
+  ["once others have the films that they are taking over from it", undefined],
+  ["only if others can get these films", new DOMException("", "QuotaExceededError")],
+])("a project is deleted %s", async (_, fault) => {
+  const first = await pastedFilm();
   let arrive: (() => void) | undefined;
   const { add } = projectStorage;
   const adding = vi.spyOn(projectStorage, "add").mockImplementation(async (...args) => {
@@ -755,6 +761,20 @@ test.each([
   if (fault) expect(said().join()).toContain('dự án "Phim hè" còn dùng "phim.mp4"');
   adding.mockRestore();
   await Projects.remove(Projects.current!);
+});
+
+test("a project isn't deleted while only the open one, which the library can't store, reads a film from it", async () => {
+  const first = await pastedFilm();
+  App.project.comp.name = "Phim hè";
+  App.markDirty();
+  const full = vi.spyOn(projectStorage, "change");
+  full.mockRejectedValue(new DOMException("", "QuotaExceededError"));
+  expect([await Projects.remove(first), Boolean(await Projects.get(first))]).toEqual([false, true]);
+  expect(said().join()).toContain('dự án "Phim hè" còn dùng "phim.mp4" của nó');
+  full.mockRestore();
+  // With free space, the library copies the film first, although the project wasn't stored since the paste.
+  expect([await Projects.remove(first), await ProjectFile.checkMedia()]).toEqual([true, []]);
+  expect(await storedMedia()).toEqual(["m1"]);
 });
 
 test("a project is deleted at once while another one takes over the same film from the user's own file", async () => {
@@ -862,6 +882,15 @@ test("a save waits for no film of another project that the new file contains too
     [string, LibraryMediaRecord],
   ];
   expect(await blob.slice(4, 8).text()).toBe("ftyp");
+});
+
+test("a film that the library can't copy for another project isn't reported as a fault of the open one", async () => {
+  const { end } = await besideCopying();
+  await vi.waitFor(() => expect(projectStorage.add).toHaveBeenCalled());
+  said();
+  end(new DOMException("", "QuotaExceededError"));
+  await Projects.untilAllCopied();
+  expect([said(), Projects._warned]).toEqual([[], false]);
 });
 
 test("if the library can't take the films of another project, its file stays", async () => {

@@ -1,48 +1,17 @@
 /**
- * Reads the media files of stored projects. The program may have ended before the library had copied a film. If the
- * project was saved to a file before, and nobody has changed this file since, the film is read from there, and copied into
- * the library now.
+ * Reads the media files of stored projects. If the program ended before the library had copied a film, the film is read
+ * from the file to which the project was saved last, and copied into the library now.
  */
 import { App } from "../../core/app";
 import { isWhole, readable } from "../../engine/media/damage";
 import { containers } from "../../engine/media/moved";
-import { Zip } from "../../engine/zip/api";
-import type { MediaMeta } from "../../model/media-item";
 import { startSteps } from "../../shell/start";
-import { fileOf, stateOf } from "../file/on-disk";
 import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { startCopying } from "./copying";
-import { lastFileOf, unfinishedProjects } from "./last-file";
-import { type PendingFile, pending, pendingFile, pendingFiles, readableFile } from "./pending";
+import { unfinishedProjects } from "./last-file";
+import { type PendingFile, pending, pendingFiles } from "./pending";
 import { projectStorage } from "./shelf";
-import { mediaKey } from "./store";
-
-/** Returns the media list of a stored document. Empty if the document can't be read. */
-export function mediaIn(text: string | undefined): MediaMeta[] {
-  try {
-    return JSON.parse(text ?? "").media ?? [];
-  } catch {
-    return [];
-  }
-}
-
-/** Returns those of the media with these keys that can be copied from the project's last file. */
-async function inLastFile(project: string, keys: readonly string[]): Promise<PendingFile[]> {
-  const target = keys.length ? (await lastFileOf(project))?.target : undefined;
-  if (!target || (await stateOf(target)) !== "same") return [];
-  const archive = await fileOf(target)
-    .then(Zip.read)
-    .catch(() => null);
-  const sizes = (await projectStorage.get(project))?.msize;
-  return mediaIn(await projectStorage.text(project)).flatMap(({ id, name, asset = "", mime = "" }) => {
-    const key = mediaKey(project, id);
-    const entry = archive?.entries.get(asset);
-    if (!archive || !entry || !keys.includes(key) || entry.size !== sizes?.[key]) return [];
-    const blob = archive.blob(asset, mime);
-    containers.set(blob, { file: target.name });
-    return [pendingFile(project, key, name, { blob, asset, mime, size: blob.size })];
-  });
-}
+import { inLastFile, readableFile } from "./source";
 
 /** Returns the library's own copies of a project's media. */
 export async function copiesOf(

@@ -75,7 +75,10 @@ export const withAside = (layers: readonly SavedLayer[], aside: readonly LayerAs
 export const allLayersIn = ({ comp, layers }: CompData): readonly Layer[] =>
   comp.aside?.length ? merge(layers, comp.aside, (layer) => layer as Layer) : layers;
 
-/** Removes layers from `aside`. Layers that were below a removed layer stay at their place. */
+/**
+ * Removes layers from `comp.aside`, which contains the layers of unknown types. Those that were directly below a
+ * removed layer keep their place.
+ */
 export function removeAside(comp: Composition, ids: readonly string[], before: readonly Layer[]): void {
   if (!comp.aside) return;
   const left = before.filter(({ id }) => !ids.includes(id));

@@ -83,13 +83,13 @@ function changedDisplaySettings(): DisplaySettings {
 
 class Snapshot implements ProjectSnapshot {
   /**
-   * `rts`: runtime data of the layers, as one list for each composition in `kept`.
+   * `runtimesByComp`: runtime data of the layers, as one list for each composition in `kept`.
    */
   constructor(
     readonly kept: DocumentCopy,
-    readonly rts: readonly (readonly LayerRuntime[])[],
+    readonly runtimesByComp: readonly (readonly LayerRuntime[])[],
     readonly sel: readonly string[],
-    readonly looks: DisplaySettings,
+    readonly displaySettings: DisplaySettings,
   ) {}
 
   get str(): string {
@@ -104,7 +104,7 @@ class Snapshot implements ProjectSnapshot {
   }
 
   runtimes(): Iterable<LayerRuntime> {
-    return this.rts.flat();
+    return this.runtimesByComp.flat();
   }
 
   equals(other: ProjectSnapshot): boolean {
@@ -201,7 +201,7 @@ class SnapshotRestorer {
 
   #displaySettingsOf(key: string): object | undefined {
     this.#displaySettings ??= currentDisplaySettings();
-    return (this.#displaySettings.has(key) ? this.#displaySettings : this.snapshot.looks).get(key);
+    return (this.#displaySettings.has(key) ? this.#displaySettings : this.snapshot.displaySettings).get(key);
   }
 
   #layer(saved: SavedLayer, rt: LayerRuntime, present: Layer | undefined): Layer {
@@ -211,13 +211,13 @@ class SnapshotRestorer {
     return layer;
   }
 
-  comp({ comp: saved, layers: all }: KeptComp, rts: readonly LayerRuntime[]): CompData {
+  comp({ comp: saved, layers: all }: KeptComp, runtimes: readonly LayerRuntime[]): CompData {
     const present = App.project.comps.get(saved.id);
     const known = new Map(present?.layers.map((layer) => [layer.id, layer]));
     const layers = all.map((layer, i) => {
       const now = known.get(layer.id);
       known.delete(layer.id);
-      return this.#layer(layer, rts[i] ?? {}, now);
+      return this.#layer(layer, runtimes[i] ?? {}, now);
     });
     const isSame = present && sameRecord(present.comp, saved, OMITTED_COMP_FIELDS);
     const comp = isSame ? present.comp : { ...copyShared(saved), ...this.#displaySettingsOf(compKey(saved)) };
@@ -229,7 +229,7 @@ class SnapshotRestorer {
 function replaceBy(snapshot: Snapshot): void {
   const { openId, comps, ...head } = snapshot.kept;
   const exchange = new SnapshotRestorer(snapshot);
-  const back = comps.map((data, i) => exchange.comp(data, snapshot.rts[i]!));
+  const back = comps.map((data, i) => exchange.comp(data, snapshot.runtimesByComp[i]!));
   Project._disposeAll();
   App.project.replace(back, openId);
   Object.assign(App.project, head, { nav: [...head.nav] });
@@ -251,8 +251,8 @@ export const snapshots = {
     const copier = new CompCopier();
     lastComps = all.map((data) => copier.copy(data));
     const kept: DocumentCopy = { openId, rootId, nav: [...nav], nextLayerId, nextCompId, comps: lastComps };
-    const rts = all.map(({ layers }) => layers.map(({ rt }) => rt));
-    return new Snapshot(kept, rts, [...App.state.selection], changedDisplaySettings());
+    const runtimesByComp = all.map(({ layers }) => layers.map(({ rt }) => rt));
+    return new Snapshot(kept, runtimesByComp, [...App.state.selection], changedDisplaySettings());
   },
 
   restore(snapshot: ProjectSnapshot): void {

@@ -135,7 +135,10 @@ const everydayPartOf = (name: string): PartName | null =>
 
 const partOf = (name: string): PartName | null => lookUpPart(name, EXACT_NAMES) ?? everydayPartOf(name);
 
-/** Tells how well a layer name fits its body part: how its accents fit, or that it is only an everyday name. */
+/**
+ * Tells how well a layer name fits its body part. "everyday" means that the name is only an everyday word for the
+ * part (`EVERYDAY`). Otherwise returns whether the name has the right Vietnamese accents.
+ */
 export function fitOf(layerName: string): Accents | "everyday" {
   const name = ownName(layerName);
   return !lookUpPart(name, EXACT_NAMES) && everydayPartOf(name) ? "everyday" : accents(name);

@@ -110,8 +110,8 @@ function toSwitchLayer(host: Layer, child: CompData, { x0, y0, x1, y1 }: Box): v
  * first, because the new layer is attached to these instead.
  */
 function detachPictures(sources: readonly Layer[], t: number): void {
-  const isParted = (_: Layer, carrier: Layer) => !sources.includes(carrier);
-  withoutAutoKey(() => leaveCarriers(sources, { isParted, motion: false, t }));
+  const mustDetach = (_: Layer, carrier: Layer) => !sources.includes(carrier);
+  withoutAutoKey(() => leaveCarriers(sources, { mustDetach, motion: false, t }));
   for (const layer of sources)
     for (const { id, store } of App.Shape?.groupList(layer) ?? [])
       if (store.bone) App.Skeleton?.detachGroup(layer, id, t);

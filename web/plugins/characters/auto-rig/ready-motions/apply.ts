@@ -97,7 +97,7 @@ export function writeMotion(character: CharHandle, options: MotionOptions): Moti
   const stance = stanceOf({ ...character, skel }, def, options, course.t0);
   const [first] = App.edit(`Chuyển động: ${def.label}`, () => {
     const host = App.getLayer(character.cl?.id) ?? hostInPlace(comp.id);
-    const t1 = lengthen(comp.id, course.t1, { host, parts: 10 });
+    const t1 = lengthen(comp.id, course.t1, { host, stepsPerSecond: 10 });
     const writers = CharRig.withComp(character.compId, () => {
       const movers = moversOf(character);
       const times = [1, 2, 3, 4].map((part) => course.t0 + (part / 5) * (course.t1 - course.t0));

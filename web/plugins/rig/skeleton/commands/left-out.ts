@@ -61,18 +61,17 @@ function riggedFiguresFor(skeleton: Layer): Layer[] {
 }
 
 /**
- * Returns a function that tells whether a layer stays where it is when layers are attached to the skeleton by
- * their names: it belongs to another figure, and the user hasn't selected it in order to move it to this
- * skeleton.
+ * When layers are attached to the skeleton by their names, layers of other figures must stay where they are. Returns
+ * a function that tells whether a layer is one of these. Layers that the user has selected are always attached.
  */
 export function staysElsewhere(skeleton: Layer): (layer: Layer) => boolean {
-  const meant = riggedFiguresFor(skeleton);
+  const figuresToAttach = riggedFiguresFor(skeleton);
   return (layer) => {
     if (App.state.selection.includes(layer.id)) return false;
     const movers = skeletonsOf(layer);
     if (movers.length) return !movers.includes(skeleton);
     const root = rootOf(layer);
-    return root !== null && !meant.some((one) => isPiece(root, one));
+    return root !== null && !figuresToAttach.some((one) => isPiece(root, one));
   };
 }
 

@@ -1,0 +1,78 @@
+/**
+ * Knows from where a medium can be read that the library hasn't copied yet: from its original, or from the file to which
+ * the project was saved last. Whoever has written this file since, the medium is recognised by its content.
+ */
+
+import { readable } from "../../engine/media/damage";
+import { containers } from "../../engine/media/moved";
+import { Zip, type ZipReader } from "../../engine/zip/api";
+import type { MediaMeta } from "../../model/media-item";
+import type { ProjectTarget } from "../file/api";
+import { checksums } from "../file/media-entry";
+import { fileOf, stateOf } from "../file/on-disk";
+import { type Content, lastFileOf } from "./last-file";
+import { isOriginal, type PendingFile, pendingFile, presentFile } from "./pending";
+import { projectStorage } from "./shelf";
+import { mediaKey } from "./store";
+
+/** Returns the media list of a stored document. Empty if the document can't be read. */
+export function mediaIn(text: string | undefined): MediaMeta[] {
+  try {
+    return JSON.parse(text ?? "").media ?? [];
+  } catch {
+    return [];
+  }
+}
+
+/** Opens a project file. Returns null if the file is gone, damaged or something else. */
+export const archiveAt = (target: ProjectTarget): Promise<ZipReader | null> =>
+  fileOf(target)
+    .then(Zip.read)
+    .catch(() => null);
+
+/** Returns the uncompressed entry with this content. */
+const entryWith = ({ entries }: ZipReader, { size, crc }: Content) =>
+  [...entries.values()].find((entry) => entry.size === size && entry.crc === crc && !entry.method);
+
+/** Returns those of the media with these keys that can be copied from the project's last file. */
+export async function inLastFile(project: string, keys: readonly string[]): Promise<PendingFile[]> {
+  const last = keys.length ? await lastFileOf(project) : undefined;
+  const archive = last && (await archiveAt(last.target));
+  if (!archive) return [];
+  // Earlier versions of the program haven't noted the content of media. The names in the file only tell which medium is
+  // which if nobody has written the file since.
+  const isNamed = !last.contents && (await stateOf(last.target)) === "same";
+  const sizes = (await projectStorage.get(project))?.msize;
+  return mediaIn(await projectStorage.text(project)).flatMap(({ id, name, asset = "", mime = "" }) => {
+    const key = mediaKey(project, id);
+    const content = isNamed ? archive.entries.get(asset) : last.contents?.[id];
+    const entry =
+      keys.includes(key) && content?.size === sizes?.[key] && content && entryWith(archive, content);
+    if (!entry) return [];
+    const blob = archive.blob(entry.name, mime);
+    containers.set(blob, { file: last.target.name });
+    checksums.set(blob, entry.crc);
+    return [pendingFile(project, key, name, { blob, asset, mime, size: blob.size })];
+  });
+}
+
+/** Returns the file from which the medium can be read now. If there is none, returns the original. */
+export async function readableFile(one: PendingFile): Promise<Blob> {
+  const { project, key, record } = one;
+  for (const file of [presentFile(one), record.blob]) if (await readable(file)) return file;
+  const [found] = await inLastFile(project, [key]);
+  // Only films that were saved or opened with a project file have a checksum.
+  if (found && checksums.get(found.record.blob) === checksums.get(record.blob)) one.record = found.record;
+  return one.record.blob;
+}
+
+/**
+ * Returns the file to copy: the original if possible, since each save interrupts the copying from a project file, which
+ * would never end if the user saves often. If copying the original has failed, for example because the disk with it is
+ * damaged, returns the file that the project reads now.
+ */
+export async function sourceOf(one: PendingFile): Promise<Blob> {
+  const { blob } = one.record;
+  const takeOriginal = isOriginal(blob) && one.attempts < 2 && (await readable(blob));
+  return takeOriginal ? blob : readableFile(one);
+}
