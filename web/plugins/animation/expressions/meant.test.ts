@@ -68,6 +68,21 @@ test("the text follows new names, unless two layers would then be called the sam
   expect([rotationOf(follower), textOf(follower)]).toEqual([1, "comp('Cảnh').layer('Theo').index"]);
 });
 
+test("a figure that was finished without its leader keeps still while the user works on something else", () => {
+  const trunk = clip({ name: "Thân" });
+  const old = clip({ name: "Đầu", rotation: 5, parent: trunk.id });
+  follower.parent = trunk.id;
+  enter("thisComp.layer('Đầu').rotation");
+  const json = Project.toJSON();
+  // Earlier versions of the program left expressions like this.
+  for (const { expr } of json.layers!) if (expr) expr.rotation!.layers = { 'layer("Đầu")': "L999" };
+  Project.loadJSON(json);
+  const before = [rotationOf(follower), textOf(follower)];
+  for (let i = 0; i < 3; i++) addOnTop({ name: `Khác ${i}` });
+  expect([rotationOf(follower), textOf(follower)]).toEqual(before);
+  expect(App.getLayer(old.id)!.rotation).toBe(5);
+});
+
 test("a text that another program would understand differently is known", () => {
   const isTextClear = () =>
     isClear(App.getLayer(follower.id)!.expr!.rotation!, App.project.comps.get(App.project.openId)!);

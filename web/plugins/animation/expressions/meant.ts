@@ -16,6 +16,7 @@ import {
   type LayersBefore,
   type LostCall,
   lostName,
+  noteLostCalls,
   noteReplacements,
   type Reference,
   replaceDeletedLayers,
@@ -206,16 +207,18 @@ awaitedNames.add({
 
 /**
  * Stores the ids of the layers and compositions to which the project's expressions refer, and adapts the texts to new
- * names and numbers. `before` contains the layers before the edit. Without it, nothing replaces deleted layers.
+ * names and numbers. `before` contains the layers before the edit. Without it, no edit has been made: nothing replaces
+ * deleted layers then.
  */
 export function storeMeanings(before?: LayersBefore): void {
   const meanings: Meaning[] = [];
   const lostCalls: LostCall[] = [];
   eachMeaning((meaning, layer) => {
     meanings.push(meaning);
-    if (before) lostCalls.push(...meaning.lostCalls(layer));
+    lostCalls.push(...meaning.lostCalls(layer));
   });
   if (before) replaceDeletedLayers(lostCalls, before);
+  else noteLostCalls(lostCalls);
   noteReplacements(meanings.flatMap(({ references }) => references));
   for (const meaning of meanings) meaning.store();
 }

@@ -208,13 +208,27 @@ class Successors {
   }
 }
 
-/** Lets calls that name deleted layers refer to the layers that replace these. */
+/** The ids of the layers that calls could have used instead of deleted ones before the edit. */
+let foundBefore: ReadonlyMap<string, string | undefined> = new Map();
+
+const keyOf = ({ follower, id }: LostCall): string => `${follower.id} ${id}`;
+
+/** Call this before an edit, with all calls that name deleted layers. */
+export function noteLostCalls(calls: readonly LostCall[]): void {
+  const successors = calls.length ? new Successors(calls, noteLayers()) : null;
+  foundBefore = new Map(calls.map((lost) => [keyOf(lost), successors?.of(lost)?.id]));
+}
+
+/**
+ * Lets calls that name deleted layers refer to the layers that replace these. If the edit hasn't changed which layer would
+ * do so, the call stays as it is: a finished figure mustn't change while the user works on something else.
+ */
 export function replaceDeletedLayers(calls: readonly LostCall[], before: LayersBefore): void {
   if (!calls.length) return;
   for (const { id } of calls) if (before.has(id)) deletedLayers.set(id, before.get(id)!);
   const successors = new Successors(calls, before);
   for (const lost of calls) {
     const layer = successors.of(lost);
-    if (layer) lost.follow(layer);
+    if (layer && layer.id !== foundBefore.get(keyOf(lost))) lost.follow(layer);
   }
 }
