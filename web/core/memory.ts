@@ -102,10 +102,14 @@ export interface CacheDef<Key, Value> {
   isCountedElsewhere?: boolean;
 }
 
-/** Clears a cache when another project is opened. Pass this function as the option `until` of the cache. */
+/**
+ * Calls `clear` when another project is opened. Caches whose entries belong to one project use this function as
+ * `until`.
+ */
 export const untilReset = (clear: () => void): void =>
   void App.on("project:changed", ({ reset }) => reset && clear());
 
+/** A cached thing, such as a picture, with the values of `missing` and `look` that were passed to `keep`. */
 interface Kept<Value> extends Entry {
   readonly thing: Value;
   readonly missing: Missing;

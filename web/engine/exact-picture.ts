@@ -2,7 +2,7 @@ import { util } from "../core/util";
 import { earliestTime, mayMissPictures, pictureStart } from "./decode/times";
 import { noteStepsOf } from "./element-steps";
 import { loadNow } from "./loading";
-import { forgetNextSeek, limitReach, reachableTime } from "./seeking";
+import { forgetNextSeek, noteEarliestTime, reachableTime } from "./seeking";
 import { limited } from "./time-limit";
 
 /**
@@ -107,7 +107,7 @@ export function watchReach(video: HTMLVideoElement, onFound: () => void): void {
     if (video.currentTime < wanted + MISSED_SECONDS) return;
     const earliest = await earliestTime(currentSrc);
     if (earliest <= wanted || video.currentSrc !== currentSrc) return;
-    limitReach(video, earliest);
+    noteEarliestTime(video, earliest);
     onFound();
   };
   video.addEventListener("emptied", () => {

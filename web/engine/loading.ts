@@ -175,7 +175,10 @@ export function closeUntilUsed(element: HTMLMediaElement): void {
 
 export const isClosedUntilUsed = (element: HTMLMediaElement): boolean => closedUntilUsed.has(element);
 
-/** Opens the element's file if it isn't open, and marks the film as used. Call this before each use of an element. */
+/**
+ * Call this before each use of a media element. Opens the element's file if it isn't open, and notes that the file is
+ * in use, so that it isn't closed yet.
+ */
 export function loadNow(element: HTMLMediaElement): void {
   if (areFilesLocked) return;
   if (waiting.delete(element) || closedUntilUsed.delete(element)) {

@@ -50,8 +50,11 @@ const earliestTimes = new WeakMap<HTMLMediaElement, number>();
 /** For each element that can't go to the wanted time: this time, in seconds. */
 const unreachedTimes = new WeakMap<HTMLMediaElement, number>();
 
-/** Notes the earliest time to which the element can go in its present file. */
-export function limitReach(element: HTMLMediaElement, earliest: number): void {
+/**
+ * Some browsers can't show the beginning of some films. Notes the earliest time that the element can show, until it
+ * opens another file.
+ */
+export function noteEarliestTime(element: HTMLMediaElement, earliest: number): void {
   earliestTimes.set(element, earliest);
   const forget = () => {
     earliestTimes.delete(element);

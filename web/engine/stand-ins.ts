@@ -18,7 +18,10 @@ interface Player {
   t: number;
   /** Difference between `t` and the time in the outermost composition. It stays the same while the clip plays. */
   shift: number;
-  /** Whether the player isn't needed now. `timer` will then free it, unless it is the layer's own player. */
+  /**
+   * Whether the player isn't needed now. `timer` will then free it, unless `rt` belongs to the layer itself and not to
+   * a copy.
+   */
   isIdle: boolean;
   timer?: ReturnType<typeof setTimeout>;
 }
@@ -145,12 +148,12 @@ export const allRuntimes = (): LayerRuntime[] => [
   ...[...players.values()].flatMap((all) => all.slice(1).map(({ rt }) => rt)),
 ];
 
-function freeAll(layerRt: LayerRuntime): void {
+function freeStandIns(layerRt: LayerRuntime): void {
   for (const player of players.get(layerRt)?.slice(1) ?? []) freeStandIn(layerRt, player);
 }
 
-App.on("layer:left", freeAll);
-// When the browser's graphics process restarts, media elements may lose their decoders. The stand-ins are made again
-// when they are needed.
+App.on("layer:left", freeStandIns);
+// When the browser's graphics process restarts, media elements may lose their decoders. So all stand-ins (copies of
+// layers that show clips at further times) are freed. New ones are made when they are needed.
 for (const event of ["media:released", "graphics:restored"] as const)
-  App.on(event, () => [...players.keys()].forEach(freeAll));
+  App.on(event, () => [...players.keys()].forEach(freeStandIns));

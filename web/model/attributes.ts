@@ -71,8 +71,8 @@ export interface AttributeGroup extends Ordered {
    */
   put(job: AttributePaste): boolean | string;
   /**
-   * Whether an expression that drives this property is pasted together with this group of attributes. Needn't return
-   * true for properties of masks, paths and pins, whose expressions are always pasted.
+   * Whether the property belongs to this group. Its expression is then pasted together with the group. Properties of
+   * masks, paths and pins needn't be named here, because their expressions are always pasted.
    */
   drives?(prop: string): boolean;
 }

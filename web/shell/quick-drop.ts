@@ -1,8 +1,8 @@
 import { firstInput } from "../ui/first-input";
 
 /**
- * Maximum milliseconds from the first reported movement of a drag to its end, if the drag counts as quick. After slower
- * drags, the browser always knows whether the page accepts the drop.
+ * Maximum milliseconds from the first reported movement of a drag to its end, if the drag counts as quick. Slower drags
+ * needn't be completed here: the browser then knows in time that the page accepts the drop.
  */
 const MAX_QUICK_DRAG_MS = 500;
 /** Maximum distance in pixels between the point where the drag ended and the next reported position of the pointer. */

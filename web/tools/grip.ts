@@ -34,13 +34,15 @@ function depthsInFrame(
     const length = Math.hypot(end.x - topLeft!.x, end.y - topLeft!.y);
     const depth = Math.min(share, 1 - share) * length;
     return {
-      /** Distance in pixels from the nearer side of the frame; negative outside the frame. */
+      /**
+       * Distance in pixels from the point to the nearer of two opposite sides of the frame; negative outside the frame.
+       */
       depth,
-      /** Whether the point is too far inside the frame to grab a handle. */
+      /** Whether the point is so far inside the frame that it can't grab a handle. */
       isDeep: depth > Math.min(handleReach, length * MAX_HANDLE_SHARE),
       /**
-       * Whether this side of the frame is so short that its handles can only be grabbed from a smaller distance than
-       * usual.
+       * Whether the frame is so short in this direction that its handles can only be grabbed from a smaller distance
+       * than usual.
        */
       isSmall: length * MAX_HANDLE_SHARE < handleReach,
     };

@@ -25,8 +25,8 @@ export async function readBytes(file: Blob, start: number, end: number): Promise
 /**
  * Opens a video or audio file of any container format. The caller disposes the returned input.
  *
- * The file is read in parts of a few megabytes and isn't kept open in between, so a save can replace it. Afterwards,
- * the new file with the same content is read.
+ * The file is only open while a few megabytes of it are read, so a save can replace it in between. Reading then
+ * continues in the new file, which has the same content.
  */
 export const openInput = (file: Blob): Promise<Input> =>
   inputOf(file.size, (start, end) => readBytes(file, start, end));

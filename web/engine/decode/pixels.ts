@@ -29,9 +29,8 @@ type Size = readonly [width: number, height: number];
 /** Differences below this many pixels come from rounding. */
 const ROUNDING_PIXELS = 0.001;
 /**
- * Before a picture is drawn small, its width and height are halved several times. The number of halvings is computed
- * as a fraction and then rounded down. Subtracting this constant before rounding keeps some pictures larger, which
- * looks sharper.
+ * Before a picture is drawn small, its width and height are halved several times. The number of halvings is reduced by
+ * this value and then rounded down. Some pictures are therefore halved once less, which looks sharper.
  */
 const SHARPENING_HALVINGS = 0.5;
 

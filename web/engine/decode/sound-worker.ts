@@ -3,9 +3,11 @@ import { endOf, type SoundPart, soundParts } from "./sound-parts";
 import { playedSoundTrack } from "./sound-track";
 
 /**
- * Messages to the worker, which decodes the sound of one file. `open` opens a file of `size` bytes. `next` asks for the
- * next parts of a reading; `from` is the time in the file at which a new reading starts. `bytes` answers a
- * `BytesRequest`.
+ * Messages to the worker, which decodes the sound of one file. A reading decodes the sound step by step, from a certain
+ * time on. Several readings can run side by side, each with its own number.
+ *
+ * `open`: opens a file of `size` bytes. `next`: decodes the next seconds of the reading with this number, which begins
+ * at the time `from` if it is new. `end`: ends the reading with this number. `bytes`: answers a `BytesRequest`.
  */
 export type SoundOrder =
   | { id: number; open: true; size: number }
@@ -52,7 +54,7 @@ async function open(size: number): Promise<SoundState> {
   return (await track.canDecode()) ? "decodable" : "undecodable";
 }
 
-/** Joins parts that follow each other without a gap. */
+/** Joins decoded pieces of the sound that follow each other without a gap. */
 function joined(parts: readonly SoundPart[]): SoundPart {
   const [first] = parts;
   if (parts.length === 1) return first;

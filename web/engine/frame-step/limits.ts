@@ -13,8 +13,8 @@ export const limits = {
     decode: 45_000,
     probe: 8000,
     /**
-     * Preparing a frame consists of several waits, each with its own limit. This limit must be longer than their sum,
-     * so that seeking can still take over after decoding has failed.
+     * Preparing a frame takes several steps, each with a limit of its own. This limit must be longer than all of them
+     * together. If a film can't be decoded in time, for example, there must be time left to seek in it instead.
      */
     frame: 60_000,
     frameAt: 10_000,

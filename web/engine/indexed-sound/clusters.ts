@@ -20,11 +20,11 @@ const BLOCK_HEAD_BYTES = 7;
 
 /**
  * Writes sound frames into a Matroska file, whose index tells where each cluster of frames begins. Unlike a general
- * muxer, this class handles all frames of a piece at once, so hours of sound take only a moment.
+ * muxer, this class handles thousands of frames at once, so hours of sound take only a moment.
  */
 export class Clusters {
   #bytes = 0;
-  /** The time of each cluster in milliseconds, and its position behind the index. */
+  /** The time of each cluster in milliseconds, and its distance in bytes from the end of the file's index. */
   readonly #clusters: { time: number; at: number }[] = [];
 
   constructor(
@@ -39,7 +39,7 @@ export class Clusters {
     return Math.round((frame * this.format.samplesPerFrame * 1000) / this.format.rate);
   }
 
-  /** Returns the next part of the file, with all frames of a piece. */
+  /** Returns the next part of the file, which contains the given frames. */
   write({ bytes, starts, ends }: Frames): Uint8Array<ArrayBuffer> {
     const perCluster = Math.ceil((CLUSTER_SECONDS * this.format.rate) / this.format.samplesPerFrame);
     const clusters = Math.ceil(starts.length / perCluster);

@@ -30,7 +30,7 @@ interface KnownCopy {
 type Copies = Map<Blob, KnownCopy>;
 /** Copies of files that have no index. */
 const indexedCopies: Copies = new Map();
-/** Copies of sounds with gaps. In these copies, the gaps are filled with silence. */
+/** Copies of sounds with gaps, which are times without any sound data. In the copies, silence fills the gaps. */
 const filledCopies: Copies = new Map();
 /** Copies that `knownCopy` doesn't find by their file: parts of recordings, and copies that a player couldn't play. */
 const otherCopies: Copies = new Map();
@@ -77,8 +77,8 @@ function freeUnused(copies: Copies, addresses: ReadonlySet<string>): void {
 }
 
 /**
- * Deletes the copies that weren't needed for a while. During an export nothing is deleted, since the clips that need
- * the copies may still come.
+ * Deletes copies of sounds that weren't needed for a while. During an export nothing is deleted, because later clips
+ * may still need a copy.
  */
 function freeCopies(): void {
   if (Engine.exporting) return;
@@ -99,8 +99,8 @@ const MAX_FAILURES = 3;
 const failures = new WeakMap<Blob, number>();
 
 /**
- * Call this when a player can't play a copy, for example because the disk that contains it can't be read any more. The
- * next player of the same file then gets a new copy.
+ * Call this when a player can't play the copy of a sound file, for example because the disk with the copy can't be read
+ * any more. The next player of the same sound file then gets a new copy.
  */
 export function discardCopy(url: string): void {
   for (const copies of [indexedCopies, filledCopies])
@@ -108,12 +108,12 @@ export function discardCopy(url: string): void {
       if (copy.ready?.url !== url) continue;
       failures.set(file, (failures.get(file) ?? 0) + 1);
       copies.delete(file);
-      // Other players may still use the failed copy, so it isn't deleted yet.
+      // Other players may still use this copy, so it isn't deleted yet.
       otherCopies.set(new Blob(), copy);
     }
 }
 
-/** Returns the copy of a file. If there is none yet, `make` makes it. */
+/** Returns the copy of a sound file. If there is none yet, `make` makes it. */
 function keptCopy(
   copies: Copies,
   file: Blob,
@@ -251,10 +251,10 @@ export async function filledCopy(file: Blob, areKnown: boolean): Promise<Indexed
 /** Returns the copy of a sound file that has an index, if this copy is ready. */
 export const readyCopy = (file: Blob): IndexedCopy | null => knownCopy(indexedCopies, file)?.ready ?? null;
 
-/** Returns the address of the copy of a sound in which the gaps are filled, if this copy is ready. */
+/** Returns the address of the copy in which silence fills the gaps of a sound, if this copy is ready. */
 export const readyFilledCopy = (file: Blob): string | null =>
   knownCopy(filledCopies, file)?.ready?.url ?? null;
 
-/** Whether this is the address of a copy of a sound in which the gaps are filled. */
+/** Whether this is the address of a copy in which silence fills the gaps of a sound. */
 export const isFilledCopy = (url: string): boolean =>
   [...filledCopies.values(), ...otherCopies.values()].some(({ ready }) => ready?.url === url);

@@ -55,13 +55,13 @@ async function fillPackets(
   };
   const packets = new EncodedPacketSink(track);
   for (let packet = await packets.getFirstPacket(); packet; packet = await packets.getNextPacket(packet)) {
-    const late = packet.timestamp - end;
-    keepsOwnTime ||= !times.follows(late);
+    const gapSeconds = packet.timestamp - end;
+    keepsOwnTime ||= !times.follows(gapSeconds);
     if (keepsOwnTime) {
       // Leave out sound from before the start of the file, and sound that overlaps the previous packet.
-      if (late < -silent.seconds / 2) continue;
-      // The distance is measured anew at each gap, so rounding doesn't add up.
-      for (let missing = Math.round(late / silent.seconds); missing > 0; missing--) await add(silent);
+      if (gapSeconds < -silent.seconds / 2) continue;
+      // Each gap is measured with the times of the original file, so rounding errors don't add up.
+      for (let missing = Math.round(gapSeconds / silent.seconds); missing > 0; missing--) await add(silent);
       keepsOwnTime = false;
     }
     await add({ data: packet.data as Uint8Array<ArrayBuffer>, seconds: secondsOf(packet.data) });

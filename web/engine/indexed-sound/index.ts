@@ -19,8 +19,8 @@ function correctLength(item: MediaItem, copy: IndexedCopy): void {
   App.emit("media:changed");
 }
 
-/** Whether the element plays its file itself, or an excerpt of it, rather than a whole copy. */
-const playsOriginal = (element: HTMLMediaElement, url: string): boolean =>
+/** Whether the element still plays its file, or an excerpt of it. Otherwise it plays a copy of the whole file. */
+const playsFileOrExcerpt = (element: HTMLMediaElement, url: string): boolean =>
   element.src === url || playedExcerpt(element) !== null;
 
 /** Makes the element continue at the same moment in another file with the same sound. */
@@ -41,9 +41,9 @@ function switchUnnoticed(element: HTMLMediaElement, url: string, { url: copy }: 
     listening.abort();
     if (nextAddresses.get(element) !== copy) return;
     nextAddresses.delete(element);
-    if (playsOriginal(element, url)) continueWith(element, copy);
+    if (playsFileOrExcerpt(element, url)) continueWith(element, copy);
   };
-  // The element may change to the copy much later. This entry keeps the copy from being deleted before.
+  // The element may switch to the copy much later. This entry keeps the copy from being deleted until then.
   nextAddresses.set(element, copy);
   if (element.paused) change();
   else for (const event of ["pause", "seeking"]) element.addEventListener(event, change, { signal });
@@ -69,11 +69,15 @@ const MAX_GUESSED_SECONDS = 0.25;
  */
 const MAX_LATE_SECONDS = 1;
 
-/** Returns the file without an index that an element plays, or null if the element can jump well enough. */
+/**
+ * Returns the file without an index that an element plays. Returns null if the element plays another file, or one in
+ * which browsers jump precisely enough.
+ */
 function unindexed(element: HTMLMediaElement): Original | null {
   const original = awaiting.get(element);
-  if (!original || !playsOriginal(element, original.src)) return null;
-  // In MP4 files, browsers miss the wanted moment by less than a tenth of a second, which is better than silence.
+  if (!original || !playsFileOrExcerpt(element, original.src)) return null;
+  // After a jump in an MP4 file, the sound is wrong by less than a tenth of a second. That is better than no sound
+  // until there is a copy with an index.
   return /\/(mp4|quicktime)$/.test(original.file.type) ? null : original;
 }
 
@@ -128,7 +132,7 @@ async function followCopy(element: HTMLMediaElement, item: MediaItem, file: Blob
   const copy = await indexedCopy(item, file);
   listening.abort();
   // While the copy was being made, the element may have been closed, or may have opened another file.
-  if (awaiting.get(element) !== original || !playsOriginal(element, src)) return;
+  if (awaiting.get(element) !== original || !playsFileOrExcerpt(element, src)) return;
   awaiting.delete(element);
   if (!copy) return;
   correctLength(item, copy);

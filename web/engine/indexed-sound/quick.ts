@@ -24,11 +24,11 @@ export interface SoundLength {
 
 export interface IndexedSound extends SoundLength {
   copy?: Blob;
-  /** How many bytes of memory the copy takes, if it isn't on the disk. */
+  /** How many bytes of memory the copy of the sound takes, if it isn't on the disk. */
   memory?: number;
 }
 
-/** Where the copy of a sound is kept. "none": only the sound's length is wanted. */
+/** Where the copy of a sound file is stored. "none": no copy is made, because only the sound's length is needed. */
 export type CopyPlace = "none" | "memory" | "disk";
 
 export interface IndexingReports {

@@ -135,7 +135,10 @@ export interface MediaPeaks {
 export interface SoundGap {
   from: number;
   to: number;
-  /** From this time on, a player that seeks isn't affected by the gap any more. */
+  /**
+   * Earliest time to which a player can seek and then play the sound after the gap at the right moment. If the player
+   * seeks to an earlier time, this sound may come too early.
+   */
   back: number;
 }
 

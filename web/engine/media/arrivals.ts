@@ -89,7 +89,10 @@ function addItem(meta: MediaMeta, fields: Partial<MediaItem>): MediaItem {
 const typeOf = ({ meta, file }: IncomingMedium): string =>
   meta.mime || file?.type || Media.mimeOf(meta.fileName || meta.name, meta.kind);
 
-/** Returns the medium's file. Null if it can't be read, or if showing it would never end. */
+/**
+ * Returns the medium's file. Returns null if the file can't be read, or if it is an SVG picture with so many nested
+ * shapes that drawing it would never end.
+ */
 async function usableFile(medium: IncomingMedium): Promise<Blob | null> {
   const { meta, file } = medium;
   if (!file || !(await readable(file))) return null;

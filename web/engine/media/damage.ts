@@ -79,14 +79,17 @@ export async function tellDamaged(item: MediaItem | undefined): Promise<void> {
   UI.toast(`Tệp "${item.name}" bị hỏng một phần. ${result}`, "warn");
 }
 
-/** Larger pictures (in pixels) may fail to be decoded only because there isn't enough memory. */
-const MAX_CERTAIN_PIXELS = 100_000_000;
+/**
+ * The largest picture, in pixels, that is reported as damaged if it can't be decoded. Larger ones may be whole: perhaps
+ * there is only too little memory to decode them.
+ */
+const MAX_REPORTED_PIXELS = 100_000_000;
 
 /**
  * Call this when a photo can be shown but not decoded as a whole. Browsers leave out the missing part without an error,
  * for example if the photo wasn't copied completely.
  */
 export function tellCutPicture({ name, file }: MediaItem, width: number, height: number): void {
-  if (!file || file.type.startsWith("image/svg") || width * height > MAX_CERTAIN_PIXELS) return;
+  if (!file || file.type.startsWith("image/svg") || width * height > MAX_REPORTED_PIXELS) return;
   UI.toast(`Ảnh "${name}" bị hỏng hoặc chép chưa xong: chỉ phần đọc được hiện ra.`, "warn");
 }

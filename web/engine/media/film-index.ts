@@ -48,7 +48,7 @@ class Reader {
     return this.#piece.subarray(from - this.#from, end - this.#from);
   }
 
-  /** Returns the element at a position; null at the end of the file, or if no element begins there. */
+  /** Returns the Matroska element at a position. Returns null at the end of the file, or if no element begins there. */
   async partAt(at: number): Promise<Part | null> {
     const head = await this.bytes(at, at + MAX_HEAD_BYTES);
     const idLength = lengthOf(head[0]);
@@ -67,7 +67,7 @@ class Reader {
     };
   }
 
-  /** Returns the elements inside another one, by their id. */
+  /** Returns the Matroska elements that the given one contains, by their ids. */
   async partsOf({ content, end }: Part): Promise<Map<number, Part>> {
     const found = new Map<number, Part>();
     for (let at = content; at < (end ?? 0); ) {

@@ -39,8 +39,9 @@ const highestId = (items: readonly MediaItem[]): number =>
   items.reduce((highest, { id }) => Math.max(highest, Project.idNum(id)), 0);
 
 /**
- * Saves the highest number that a medium's id has had, if this medium was removed. The project library may still hold its
- * film for a backup, and a new medium with the same id would replace the film.
+ * Saves the highest number that any medium of the project has had as its id, unless a present medium has it. No new
+ * medium may get the id of a removed one: the removed film may still be stored for a backup, and the new film would
+ * replace it there.
  */
 documentSections.add({
   id: "lastMediaId",

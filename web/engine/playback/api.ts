@@ -116,7 +116,7 @@ declare module "../../core/app" {
 
 declare module "../../core/events" {
   interface Events {
-    /** `isKept`: the playhead has stayed where it was, and only the composition around it has changed. */
+    /** `isKept`: the playhead hasn't moved. The event is emitted because the composition has changed. */
     "time:changed": { t: number; playing: boolean; isKept?: boolean };
     /** The playhead was moved by `Engine.seek`, for example by a click or a drag. */
     "time:seek": undefined;

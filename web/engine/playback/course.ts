@@ -43,7 +43,7 @@ const MAX_SEEKS = 2;
  * was told to seek.
  */
 const PLAYS_AGAIN_SECONDS = 0.01;
-/** The first estimate of an element's `seekDelay`: the latest one of any element. */
+/** The last measured `seekDelay` of any media element. Other elements begin with this value. */
 let latestSeekDelay = 0.06;
 const MAX_SEEK_DELAY = 0.4;
 

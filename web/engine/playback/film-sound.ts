@@ -25,11 +25,11 @@ interface FilmSound {
 const sounds = new WeakMap<HTMLMediaElement, FilmSound>();
 
 /**
- * Files for which a copy was requested. The value tells whether the gaps were known then. Otherwise the file was only
- * searched for gaps.
+ * Films for which a copy of the sound was requested, in which silence fills the gaps (times without sound data). The
+ * value tells whether the gaps were already known. Otherwise the sound was only searched for gaps.
  */
 const requestedCopies = new WeakMap<Blob, boolean>();
-/** Files with gaps whose copy is being made. */
+/** Films with gaps in their sound for which such a copy is being made. */
 const copiesInProgress = new WeakSet<Blob>();
 
 /**
@@ -68,8 +68,7 @@ function copyFor(
     copiesInProgress.delete(file);
     if (!copy) return;
     requestedCopies.delete(file);
-    // The copy is opened even if the playhead has left the film meanwhile, since copies that no element has open are
-    // deleted.
+    // Copies that no media element has open are deleted. So open this one, even if the film isn't shown any more.
     if (video.hasAttribute("src")) openCopy(video, copy.url);
     if (Engine._started) Engine.syncMedia(Engine.playing);
   });
@@ -140,7 +139,7 @@ export function filmSoundOf(
 export const hasFilledGaps = (element: HTMLMediaElement): boolean =>
   Boolean(sounds.get(element)?.isHeard) || isFilledCopy(element.src);
 
-/** Whether the sound of a film will soon be played from a copy in which its gaps are filled. */
+/** Whether the user will soon hear a copy of the film's sound in which silence fills the gaps. */
 export function awaitsFilledGaps(mediaId: unknown): boolean {
   const { file } = Media.get(mediaId as string) ?? {};
   return Boolean(file && (copiesInProgress.has(file) || readyFilledCopy(file)));

@@ -10,8 +10,8 @@ const MAX_LEAD_SECONDS = 0.05;
 const MIN_SECONDS_BETWEEN_SEEKS = 0.5;
 
 /**
- * During longer gaps, the element is muted, because what it plays belongs to a later time. Muting shorter ones would
- * only cut holes into words.
+ * A media element doesn't wait in a gap, but plays the sound that follows the gap too early. If the gap lasts at least
+ * this many seconds, the element is muted until the gap ends. In shorter gaps, muting would only cut holes into words.
  */
 const MIN_MUTED_SECONDS = 0.2;
 
@@ -19,13 +19,16 @@ const MIN_MUTED_SECONDS = 0.2;
 const playedParts = new WeakMap<HTMLMediaElement, { from: number; to: number }>();
 
 /**
- * What an element must do because of the gaps in its sound. `gap`: be silent, because it is in a gap or right behind
- * one. `early`: seek now, so that the sound after the gap is heard at the right time.
+ * What a media element must do because of the gaps in its sound. `gap`: be silent, because it is in a gap or right
+ * behind one. `early`: seek now, so that the sound after the gap is heard at the right time.
  */
 export type GapState = "none" | "gap" | "early";
 
-/** Returns how many seconds early the sound after a gap is heard, if the player has started at the time `from`. */
-const leadAfter = (gap: SoundGap, from: number): number =>
+/**
+ * Returns by how many seconds the sound after the gap comes too early, because the player skips the gap. `from`: time
+ * in the file at which the player has started.
+ */
+const secondsSkippedIn = (gap: SoundGap, from: number): number =>
   gap.to - (from < gap.to ? Math.max(from, gap.from) : gap.from);
 
 /**
@@ -46,7 +49,7 @@ export function followGaps(
   const from = isFresh ? target : before.from;
   playedParts.set(element, { from, to: target });
   const passed = gaps.filter((gap) => gap.from <= target && gap.back > from);
-  const lead = passed.reduce((sum, gap) => sum + leadAfter(gap, from), 0);
+  const lead = passed.reduce((sum, gap) => sum + secondsSkippedIn(gap, from), 0);
   if (lead <= MAX_LEAD_SECONDS) return "none";
   const last = passed.at(-1)!;
   if (last.to > target) return last.to - last.from < MIN_MUTED_SECONDS ? "none" : "gap";

@@ -16,8 +16,8 @@ const SAME_PLACE_SECONDS = 0.002;
 const SAME_GAIN = 0.01;
 /** A player whose time is wrong by more than this many seconds doesn't continue after the end of its piece. */
 const MAX_ERROR_SECONDS = 0.05;
-/** A player is heard once it has moved by this many seconds. */
-const MOVED_SECONDS = 0.005;
+/** After a player has started, its sound is heard once its time has advanced by this many seconds. */
+const HEARD_AFTER_SECONDS = 0.005;
 /**
  * While the sound changes from one player to the next, the gain of the old player falls. Once it has reached this
  * value, the old player can stop without a click.
@@ -65,7 +65,7 @@ function isHeardNow([layer, occurrence]: Clip): boolean {
   const start = App.mediaTimeAt(layer, occurrence.context.t + untilStart(layer, occurrence));
   return (
     !occurrence.element.paused &&
-    occurrence.element.currentTime > start + MOVED_SECONDS * App.clipSpeed(layer)
+    occurrence.element.currentTime > start + HEARD_AFTER_SECONDS * App.clipSpeed(layer)
   );
 }
 

@@ -6,10 +6,11 @@ import { Media } from "../media/api";
 import { SHARES_WITH_ONE_BACK, type Shares, sharesOf } from "../stereo";
 
 /**
- * For each file, how much of its channels is heard on both sides; null if the browser mixes them itself. Copies of a
- * file may have two channels instead. Their shares are the same as those of the first two channels here.
+ * For each file: how much of each channel of its sound is heard on the left and on the right. Null if the browser
+ * itself mixes the channels for two loudspeakers. A copy of the file may have only two channels. They get the same
+ * shares as the first two channels here.
  */
-const known = new WeakMap<Blob, Promise<Shares | null>>();
+const sharesOfFiles = new WeakMap<Blob, Promise<Shares | null>>();
 
 async function findShares(file: Blob): Promise<Shares | null> {
   const input = await openInput(file);
@@ -25,8 +26,8 @@ async function findShares(file: Blob): Promise<Shares | null> {
 }
 
 function sharesIn(file: Blob): Promise<Shares | null> {
-  const shares = known.get(file) ?? findShares(file).catch(() => null);
-  known.set(file, shares);
+  const shares = sharesOfFiles.get(file) ?? findShares(file).catch(() => null);
+  sharesOfFiles.set(file, shares);
   return shares;
 }
 

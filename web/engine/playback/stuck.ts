@@ -1,19 +1,22 @@
 import { lastSeekAt } from "../seeking";
 
-/** An element that was playing and has stood still for this many milliseconds and frames is stuck. */
+/** A playing media element is stuck if its time hasn't advanced for this many milliseconds and frames. */
 const STUCK_MS = 80;
 const STUCK_FRAMES = 3;
-/** An element counts as playing when it has moved in this many frames. Slow sound takes a moment to begin after a seek. */
+/**
+ * An element counts as playing when its time has advanced in this many frames. Slow sound takes a moment to begin after
+ * a seek.
+ */
 const PLAYING_FRAMES = 3;
 
 interface Progress {
   /** When the element was first seen playing after its last start or seek. */
   playingSince: number;
-  /** Number of frames since `playingSince` in which the element has moved. */
+  /** Number of frames since `playingSince` in which the element's time has advanced. */
   movedFrames: number;
   /**
-   * `time`: where the element is in its file. `reachedAt`: when it got there. `stillFrames`: number of frames in which
-   * it has stood still there.
+   * `time`: the element's time in its file. `reachedAt`: when the element reached this time. `stillFrames`: number of
+   * frames since then in which the time hasn't advanced.
    */
   time: number;
   reachedAt: number;

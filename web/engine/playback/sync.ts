@@ -142,10 +142,10 @@ export function areClipsReady(): boolean {
 }
 
 /**
- * Returns the gain of a clip that isn't heard now. The sound of slow clips is delayed, so some of it may still come
- * after the clip's end. This sound is muted, unless the next clip follows directly.
+ * Returns the gain for a clip that doesn't play now. The sound of slow clips is delayed, so during playback its last
+ * moments are heard after the clip's end. Otherwise, delayed sound is muted while the clip doesn't play.
  */
-function restingGain(layer: Layer, occurrence: ClipOccurrence, playing: boolean): number {
+function gainWhileNotPlaying(layer: Layer, occurrence: ClipOccurrence, playing: boolean): number {
   const time = App.state.time + (occurrence.ahead ?? 0);
   const left = untilEnd(layer, occurrence);
   // With looped playback, a clip at the end of the film is followed by the clips at its start.
@@ -296,7 +296,7 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, sh
   else if (layer.rt.gain) {
     // The clip's speed may have changed since it was last heard.
     if (playing) delaySlowSound(layer, Engine.rate * App.clipSpeed(layer));
-    Engine.applyGain(layer.rt.gain, restingGain(layer, occurrence, playing), playing);
+    Engine.applyGain(layer.rt.gain, gainWhileNotPlaying(layer, occurrence, playing), playing);
   }
   if (share !== undefined) switchGain(layer.rt.gain, heardGain(layer, context) * share);
 

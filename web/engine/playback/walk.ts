@@ -45,7 +45,10 @@ export interface ClipOccurrence {
   above: NestingStep | null;
   /** Seconds by which a sound is ahead of the playhead; 0 if missing. */
   ahead?: number;
-  /** Further audible occurrences at the same time, for which the same element plays. `context` includes their volumes. */
+  /**
+   * Further occurrences of the clip that are heard at the same time. The one element plays for all of them, so the
+   * volume in `context` includes theirs.
+   */
   others?: readonly Occurrence[];
 }
 type Occurrence = Omit<ClipOccurrence, "element">;

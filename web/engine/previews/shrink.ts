@@ -19,8 +19,8 @@ const LUMA_WEIGHTS: Record<string, [red: number, blue: number]> = {
 const DEFAULT_LUMA_WEIGHTS: [number, number] = [0.299, 0.114];
 
 /**
- * Without a graphics card, browsers multiply the blue part of a colour by at most this factor when they convert
- * pictures of media elements. Previews must look the same.
+ * When the colours of a film are converted to RGB, the blue part is computed with a factor. Without a graphics card,
+ * browsers use at most this factor for media elements. Previews do the same, so that their colours match.
  */
 const MAX_BLUE_WITHOUT_CARD = 2;
 

@@ -350,18 +350,18 @@ export interface RendererApi extends DrawScope {
   invMat(m: Matrix): Matrix;
   worldMatrix(layer: Layer, t: number, state?: LayerState): Matrix;
   /**
-   * Returns the transform that the layer inherits from its parents, and from the bone to which the topmost parent is
-   * attached. Also includes movements that were copied from former parents when the layer was detached.
+   * Returns the transform that the layer gets from its parents, from the bone to which the topmost parent is attached,
+   * and from former parents whose movements the layer has kept.
    *
-   * `carriedAt`: time for which the bone's position is used; default: `t`. Pass a fixed time to leave out the bone's
+   * `carriedAt`: time at which the position of the bone is read, if not `t`. A fixed time leaves out the bone's
    * movement.
    */
   parentMatrix(layer: Layer, t: number, carriedAt?: number): Matrix;
   /**
    * Returns the transform from the coordinates of the layer's children to the composition.
    *
-   * This is the layer's own transform, moved by `childShift`. When a drawing gets a larger bitmap, its centre moves,
-   * and `childShift` keeps the children at their places.
+   * It is the layer's own transform, shifted by `childShift`. When a drawing gets a larger bitmap, its centre moves,
+   * and this shift keeps the children at their places.
    */
   childMatrix(layer: Layer, t: number): Matrix;
   /**

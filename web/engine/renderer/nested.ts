@@ -100,10 +100,9 @@ const MAX_CANVAS_SQUARES = 3;
  * is at least the scale of `ctx`, so that the finished picture isn't enlarged, unless a larger one would take too long
  * to draw. `visible`: the area of the canvas, in coordinates of the composition.
  *
- * A whole number is best: pixels of the composition then begin and end at pixels of the picture. Otherwise, a dark line
+ * A whole number is best: each pixel of the composition then begins at a pixel of the picture. Otherwise, a dark line
  * appears between two shapes that touch. Without a graphics card, whole numbers often take too long, so halves and
- * quarters are used too. With these, at least every fourth pixel of the composition begins at a pixel of the picture,
- * and so does the middle of the frame.
+ * quarters are used too. Then only every second or fourth pixel of the composition begins at a pixel of the picture.
  */
 function scaleOfPicture(ctx: Ctx, visible: Box): number {
   const { a, b, c, d } = ctx.getTransform();

@@ -107,9 +107,9 @@ export const keyOf = ({ comp }: LayerSource): object => Renderer.compStack.at(-1
  */
 export function drawLowestLayers(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): number {
   const { purpose, isPiece } = Renderer;
-  // Return 0 if the cached picture isn't used, so that the caller draws all layers itself. This is the case with a
-  // graphics card, which is faster than the cache, for single pictures such as thumbnails ("whole"), and if only a
-  // part of the frame is redrawn (`isPiece`).
+  // Without a cached picture, return 0: the caller then draws all layers itself. No picture is cached if there is a
+  // graphics card, which is faster than the cache. The same goes for single pictures such as thumbnails ("whole"), and
+  // for frames of which only a part is redrawn (`isPiece`).
   if (purpose === "whole" || isPiece || hasCard()) return 0;
   const stills = lowestUnchangedLayers(ctx, plan, shown);
   const target = targetOf(ctx);

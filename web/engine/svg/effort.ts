@@ -40,13 +40,15 @@ const ROLES: Partial<Record<string, Role>> = {
 /** Returns the time that a mask or clipping path takes each time, whatever it contains. */
 const timeFor = (role: Role | undefined): number => (role === "mask" || role === "clip" ? TIME[role] : 0);
 
-/** Counts what an element shows. Parts that are shown several times are counted each time. */
+/**
+ * What the browser must do to show an element of an SVG file. Parts that are shown several times are counted each time.
+ */
 interface Total {
-  /** Elements that the browser creates. */
+  /** Number of shapes that the browser creates, copies included. */
   shapes: number;
   /** Corners of paths. A marker can be shown at each of them. */
   corners: number;
-  /** Microseconds for drawing. `patterns`: additional microseconds for drawing patterns. */
+  /** Microseconds that drawing the element takes. `patterns`: additional microseconds for drawing its patterns. */
   time: number;
   patterns: number;
 }

@@ -18,7 +18,10 @@ function halved(picture: Picture): Bitmap {
   return settle(half);
 }
 
-/** Copies of painted parts, by how often their size was halved. Those that weren't needed yet are missing. */
+/**
+ * Smaller copies of the painted parts of drawings. For each part, the number tells how often a copy's width and height
+ * were halved. Each copy is made when it is first needed.
+ */
 const copies = new MemoryCache<Part, Map<number, Bitmap>>({
   id: "drawn-parts",
   kind: "drawing",

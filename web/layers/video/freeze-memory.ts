@@ -145,7 +145,7 @@ function tidySoon(): void {
 
 App.on("freeze:captured", () => {
   isAnyCaptured = true;
-  // Read the next picture at once, if playback is waiting for more.
+  // `tidy` also reads the next pictures from the disk. Playback may be waiting for one of them.
   if (Engine.playing) tidy();
   else tidySoon();
 });

@@ -96,7 +96,8 @@ function frozenPicture(layer: Layer): CanvasImageSource | null {
 
 /** Returns the best picture of the clip that is available now. */
 function pictureAt(clip: Layer, t: number): CanvasImageSource | null {
-  // A frame may show the clip at several of its times. Then there is a copy of the layer for each further time.
+  // If a composition is nested several times, a frame may show this clip at several times at once. Then there is a copy
+  // of the layer for each further time.
   const layer = standInAt(clip, t);
   const { rt, data } = layer;
   noteNeeded(rt);

@@ -132,8 +132,8 @@ export interface InplaceApi {
    */
   exit(silent?: boolean): boolean;
   /**
-   * Runs `replace`, which restores an earlier document, then continues editing the nested composition if it still
-   * exists.
+   * Calls `replace`, which restores an earlier document, and then lets the user go on editing the nested composition if
+   * it still exists. `selection`: ids of the layers that are selected then.
    */
   _through<T>(selection: readonly string[], replace: () => T): T;
   _emit(): void;

@@ -118,13 +118,11 @@ export function bez(a: PathVertex, b: PathVertex, u: number): PathPoint {
 }
 
 export interface PathSplit {
-  /** The new vertex, between the vertices `a` and `b`. */
+  /** The new vertex. It splits the curve from vertex `a` to vertex `b` without changing its shape. */
   v: PathVertex;
-  /**
-   * The new vertex splits the curve from vertex `a` to vertex `b`. So that the curve keeps its shape, `a` gets this
-   * new outgoing handle, and `b` this new incoming handle.
-   */
+  /** The new outgoing handle of vertex `a`. */
   a2: Pick<PathVertex, "ox" | "oy">;
+  /** The new incoming handle of vertex `b`. */
   b2: Pick<PathVertex, "ix" | "iy">;
 }
 

@@ -431,13 +431,11 @@ export const frameSources = new OrderedList<FrameSource>("Khung gốc");
 export interface Inheritance {
   /** The layer from which the keyframes were copied. */
   from: Readonly<Layer>;
-  /** Name of the property that contains the original keyframes in the layer `from`. */
+  /** Name of the property from which the keyframes were copied. */
   prop: string;
-  /**
-   * Name of the property that contains the copied keyframes in the layer that received them. May be another property
-   * than in the original layer.
-   */
+  /** Name of the property that has received the copies. It may differ from `prop`. */
   own: string;
+  /** The copies. */
   keys: Keyframe[];
 }
 
@@ -454,21 +452,24 @@ export interface Reframed extends Ordered {
    */
   moved?(layer: Layer, by: Pair): void;
   /**
-   * Called when a layer loses its `parents` but must go on moving like them. Returns true if the layer must keep the
-   * parents' keyframes apart from its own, because they belong to a ready-made motion, for example. Otherwise, the
+   * Called when a layer loses its `parents` but must go on moving like them. Returns true if the layer must store
+   * copies of the parents' keyframes separately, for example because they belong to a ready-made motion. Otherwise, the
    * movement is added to the layer's own position, scale and rotation.
    */
   keepsApart?(parents: readonly Layer[]): boolean;
   /**
-   * Called after keyframes of other layers were copied to this layer, for example because the layer has lost its
-   * parents but keeps their movement.
+   * Called after the layer has received copies of other layers' keyframes, for example those of its former parents, so
+   * that it goes on moving like them.
    */
   gotKeys?(layer: Layer, keys: readonly Inheritance[]): void;
-  /** Called after the values of keyframes were multiplied, each component by its factor. */
+  /**
+   * Called after the values of keyframes were multiplied by `factors`, one for each component, such as width and
+   * height.
+   */
   grew?(keys: readonly Keyframe[], factors: readonly number[]): void;
   /**
-   * Called after a layer was detached from its `parents`. `added` contains the keyframes that were added to the
-   * layer, so that it goes on moving like its former parents.
+   * Called after a layer was detached from its `parents`. `added`: the new keyframes that make the layer go on moving
+   * like them.
    */
   tookOver?(layer: Layer, parents: readonly Layer[], added: readonly Keyframe[]): void;
 }

@@ -37,9 +37,9 @@ function renumber(layers: readonly SavedLayer[]): Ids {
 }
 
 /**
- * When a cut composition is extended, its removed layers are restored from a copy. Layers of the composition and the
- * copy correspond to each other if they have the same `origin`. So layers keep their `origin` although they get new
- * ids, and new layers must not get an id that equals an `origin`.
+ * A cut removes layers from a composition. If the user lengthens the composition again, these layers are restored from a
+ * hidden copy. Layers of the composition and of this copy correspond to each other if they have the same `origin`. So
+ * imported layers keep their `origin` although they get new ids, and no new layer may get an id that equals an `origin`.
  */
 function keepOrigins(comps: readonly SavedComp[]): void {
   const { project } = App;
@@ -108,7 +108,8 @@ export const importing = {
       comp: (id) => compIds.get(id) ?? outside.comp?.(id) ?? null,
     });
     for (const data of created) App.project.comps.set(data.comp.id, data);
-    // Hidden copies come last, because their drawings use the strokes of the visible drawings.
+    // Hidden compositions, which keep what cuts have removed, come last: their drawings use the strokes of the drawings
+    // in visible compositions.
     created
       .toSorted((a, b) => Number(a.comp.hidden ?? false) - Number(b.comp.hidden ?? false))
       .forEach(startComp);

@@ -62,8 +62,8 @@ interface Span {
   /** Seconds by which the copied keyframes are shifted. */
   by: number;
   /**
-   * Start or end of the copied movement, in seconds. The layer that receives the movement keeps its own value at this
-   * time, and all copied values are shifted accordingly.
+   * Time in seconds at which the receiving layer keeps its own value: the start or the end of the copied movement. All
+   * copied values are shifted to match this value.
    */
   rest: number;
   fps: number;
@@ -73,7 +73,7 @@ interface Span {
    * Returns the value that a property has without any movement. `keys`: the keyframes of this property. Returns
    * undefined if no movement is running at time `t`.
    */
-  restOf?: GoOnOptions["restOf"];
+  restOf?: ContinueOptions["restOf"];
 }
 
 /**
@@ -113,14 +113,14 @@ function spanOf(keys: ReadonlySet<Keyframe>): { from: number; to: number } {
   return { from: Math.min(...times), to: Math.max(...times) };
 }
 
-/** Options for copying a movement to the later parts of a cut clip. */
-interface GoOnOptions {
+/** Options for continuing a movement in the later pieces of a cut clip. */
+interface ContinueOptions {
   /**
    * New end of the movement in seconds, if the user is slowing the movement down. Otherwise the movement ends at its
    * last keyframe.
    */
   end?: number;
-  /** Called for each later part of the cut clip. Returns true if the movement must not be copied to this part. */
+  /** Called for each later piece of the cut clip. Returns true if the movement isn't continued there. */
   without?(clip: Layer): boolean;
   /**
    * Whether the keyframes of this property are copied with exactly the same values. Otherwise their values are
@@ -162,7 +162,7 @@ function copyToLaterPart(
 export function continueMovement(
   host: Layer | null | undefined,
   keys: ReadonlySet<Keyframe>,
-  { end, without, fixed, restOf }: GoOnOptions = {},
+  { end, without, fixed, restOf }: ContinueOptions = {},
 ): CopiedKeyframe[] {
   const home = host && compIn(host);
   const outer = host && Project.getCompData(Project.compIdOf(host))?.comp;

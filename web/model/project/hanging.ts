@@ -55,9 +55,8 @@ export function keepInPlace(
     if (isFlat(before) || isFlat(now)) return;
     const frame = mulMat(invMat(now), before);
     withAutoKey(target, t, () => {
-      // `inherited` contains movements that the layer keeps from former parents. They must be relative to the layer's
-      // present parent. If `inherited` was replaced after the call of `keepInPlace`, this is already the case.
-      // Otherwise convert the movements here.
+      // The layer may have kept movements of former parents (`inherited`). They are relative to the present parent, so
+      // they are converted here. This was already done elsewhere if `inherited` is another object than before.
       if (target !== layer || inherited === layer.inherited) reframeInherited(target, frame, t);
       convertValues(target, frame, place, t);
       moved?.(target);

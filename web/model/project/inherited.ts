@@ -140,8 +140,8 @@ export function inheritedAt(layer: Layer, t: number): Matrix | null {
 }
 
 /**
- * A layer may keep the movements of parents that it has lost (`inherited`). Converts these movements after the layer
- * has got another parent. `frame` is the transform from the old parent's coordinates to those of the new parent.
+ * Call this after the layer has got another parent. Converts the movements of former parents that the layer has kept
+ * (`inherited`). `frame`: transform from the old parent's coordinates to those of the new parent.
  */
 export function reframeInherited(layer: Layer, frame: Matrix, t: number): void {
   const { inherited } = layer;

@@ -18,11 +18,11 @@ class MovementChain {
   constructor(public end: Matrix) {}
 
   /**
-   * Adds a transform that doesn't change over time, such as that of a parent without keyframes, to the end of the
-   * chain.
+   * Adds a transform that doesn't change over time, such as that of a parent without keyframes, after all movements
+   * that were added so far.
    */
-  addConstant(by: Matrix): void {
-    this.end = mulMat(this.end, by);
+  addConstant(transform: Matrix): void {
+    this.end = mulMat(this.end, transform);
   }
 
   /**

@@ -70,10 +70,10 @@ function lengthenLayers(layers: readonly Layer[], host: Layer, oldEnd: number, n
 }
 
 /**
- * Lengthens a composition so that it lasts until `end`, and all its layers that lasted until the old end.
+ * Lengthens a composition so that it lasts until `end`, together with the layers that filled it until its old end.
  *
- * `host`: the clip that shows the composition. It is lengthened too, but a part of a cut clip can't reach beyond the
- * start of the next part. In this case, the time of that start is returned instead of `end`.
+ * `host`: the clip that shows the composition. It is lengthened too, but if it was cut, it can only reach to the start
+ * of its next piece. Returns the time that was reached: `end`, or the start of the next piece.
  */
 export function lengthen(compId: string | null, end: number, options: LengthenOptions = {}): number {
   const { host = hostInPlace(compId), stepsPerSecond } = options;

@@ -68,7 +68,7 @@ export function freePlayer(rt: LayerRuntime): void {
   release(rt);
   delete rt.video;
   delete rt.audio;
-  // If undo brings the layer back, `ensureRt` then creates a new player.
+  // `_ok` tells `ensureRt` that the layer has its player. If undo restores the layer, `ensureRt` must create a new one.
   rt._ok = false;
 }
 

@@ -47,8 +47,8 @@ function addReached(
 export const compsWithin = (ids: readonly string[]): Set<string> => addReached(new Set(ids), hostedBy);
 
 /**
- * When a clip is cut, a copy of the clip may be kept in a hidden composition. Maps the id of the composition that
- * such a copy shows to the id of the hidden composition that contains it.
+ * A cut may keep a copy of the whole clip in a hidden composition. Returns the ids of these hidden compositions. The
+ * key is the id of the composition that the copied clip shows.
  */
 function hiddenHosts(): Map<string | null | undefined, string> {
   const hidden = Project.storedComps().filter(({ comp }) => comp.hidden);

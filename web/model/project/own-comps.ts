@@ -23,15 +23,15 @@ const isShared = (layer: Layer, id: string): boolean =>
 
 /**
  * Gives the layer its own copy of a nested composition that other layers also use. Returns the composition. `hidden`:
- * whether the layer is in a hidden copy.
+ * whether the layer is in a hidden composition, which keeps what a cut has removed.
  */
 export function ownComp(layer: Layer, hidden = false): CompData | null {
   const id = cutInside(layer);
   if (!id) return null;
   if (isShared(layer, id)) {
-    // The layer's data may refer to layers inside the nested composition. So let `copyLayers` copy both the layer and
-    // the composition: the data of the copied layer then refer to the copied composition. These data replace the data
-    // of the original layer.
+    // The layer may refer to layers inside the nested composition. So let `copyLayers` copy the layer together with the
+    // composition: the copied layer then refers to the copied composition. Afterwards, the original layer takes over
+    // all fields of its copy.
     const [copy] = Project.copyLayers([layer], { comps: [id], hidden });
     remapRefs([copy!], { layer: (one) => (one === copy!.id ? layer.id : one) });
     if (layer.origin) copy!.origin = layer.origin;
@@ -50,10 +50,11 @@ const compsShowing = (layer: Layer, id: string): CompData[] =>
 
 /**
  * If other clips show the same nested composition as `layer`, gives `layer` its own copy. Layers of the outer
- * compositions may refer to layers in the nested one, for example to link their movements. These references are
- * changed to the layers of the copy.
+ * compositions may refer to layers in the nested one, for example to link their movements. These references are changed
+ * to the layers of the copy.
  *
- * If the layer is in a hidden copy, `hiddenAround` contains the hidden compositions around the nested one.
+ * `hiddenAround`: only given if the layer is in a hidden composition, which keeps what a cut has removed. Contains all
+ * hidden compositions in which the layer is nested.
  */
 export function ownCompWithReferences(layer: Layer, hiddenAround?: readonly CompData[]): CompData | null {
   const before = Project.getCompData(cutInside(layer));
@@ -69,8 +70,8 @@ export function ownCompWithReferences(layer: Layer, hiddenAround?: readonly Comp
 }
 
 /**
- * Whether one of the two parts lacks whole layers after a cut at this time, also inside nested compositions. This is
- * also the case if an earlier cut has removed layers.
+ * Whether a cut at this time leaves a composition that lacks whole layers, also inside nested compositions. This is
+ * also the case if an earlier cut has removed layers (`cut.whole`).
  */
 const lacksLayers = ({ comp, layers }: CompData, time: number): boolean =>
   Boolean(comp.cut?.whole) ||

@@ -81,13 +81,13 @@ function parentsOf(layer: Layer, t: number): Carrier[] {
  */
 function carriersOf(layer: Layer, t: number): Carrier[] {
   const parents = parentsOf(layer, t);
-  const known = new Set(parents.map(({ clip }) => clip));
-  // A layer can have a parent and be attached to a bone at the same time. While it has the parent, the bone doesn't
-  // move it. But the parent is about to be removed, so include the skeleton to which the bone belongs.
+  const parentClips = new Set(parents.map(({ clip }) => clip));
+  // A layer can have a parent and be attached to a bone at the same time. As long as it has the parent, the bone
+  // doesn't move it. But this function is called before the parent is removed, so it includes the skeleton of the bone.
   const boneOwner = frameSources.first((source) => source.carrier(layer));
   const { carriersOf: carriersAbove } = App.Renderer;
   const all = [...carriersAbove(layer, t), ...(boneOwner ? [boneOwner, ...carriersAbove(boneOwner, t)] : [])];
-  const others = clipsOf(all).filter((one) => !known.has(one));
+  const others = clipsOf(all).filter((one) => !parentClips.has(one));
   const propsOf = ({ keys, expr = {} }: Layer) => [...MOVING_PROPS, ...Object.keys({ ...keys, ...expr })];
   return [...parents, ...others.map((clip) => ({ clip, props: propsOf(clip) }))];
 }

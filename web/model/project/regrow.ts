@@ -63,15 +63,15 @@ function otherPartsHave(clip: Layer): Sides {
 }
 
 /**
- * Whether the user has added pictures before the start ("from") or after the end ("to") of a cut composition. Sounds
- * don't count.
+ * Whether the user has added pictures beyond one end of a cut composition: before its start ("from") or after its end
+ * ("to"). Sounds don't count. `whole`: copy of the composition from before the cut.
  */
-function hasNewBehind(side: keyof Sides, { comp, layers }: CompData, whole: CompData): boolean {
+function hasNewBeyond(side: keyof Sides, { comp, layers }: CompData, whole: CompData): boolean {
   const { from, to } = limitsOf(comp);
   // A new ending often begins on the last visible frame, because users see nothing after it.
   const last = floorToFrame(to - util.timeOfFrame(1), comp.fps);
   const first = ceilToFrame(from + util.timeOfFrame(1), comp.fps);
-  const isBehind = (layer: Layer) => {
+  const isBeyond = (layer: Layer) => {
     const [start, end] = [layer.start, Project.layerEnd(layer)];
     return side === "to"
       ? start > last - TOLERANCE && end > to + TOLERANCE
@@ -79,7 +79,7 @@ function hasNewBehind(side: keyof Sides, { comp, layers }: CompData, whole: Comp
   };
   const isNew = (layer: Layer) =>
     isVisual(layer) && !whole.layers.some((original) => standsFor(layer, original));
-  return layers.some((layer) => isBehind(layer) && isNew(layer));
+  return layers.some((layer) => isBeyond(layer) && isNew(layer));
 }
 
 /**
@@ -159,22 +159,24 @@ function correspondingComp(id: string | null, home: string): CompData | null | u
 }
 
 /**
- * Restores layers of a cut composition when it is extended. Copies those layers from `whole` that are needed between
- * the times `now`, but weren't needed between the times `before`.
+ * Called when a cut composition is made longer. Restores layers that the cut has removed: copies those from `whole`,
+ * the composition before the cut, that are needed between the times `now` but weren't needed between the times
+ * `before`.
  */
 function bringBack(data: CompData, whole: CompData, before: Span, now: Span): void {
   const { layers } = data;
-  const known = neededIn(whole.layers, before);
-  const needed = neededIn(whole.layers, now);
+  const neededBefore = neededIn(whole.layers, before);
+  const neededNow = neededIn(whole.layers, now);
   // A clip may have been cut inside the composition. If the user has deleted one part of it, the other parts aren't
   // restored either.
   const isDeleted = (layer: Layer) =>
-    [...known].some((one) => isCounterpart(one, layer)) && !layers.some((one) => standsFor(one, layer));
-  // Since the cut, the user may have nested this composition in another one. A layer that shows the other one can't
-  // be restored here, because the composition would contain itself.
+    [...neededBefore].some((one) => isCounterpart(one, layer)) &&
+    !layers.some((one) => standsFor(one, layer));
+  // The user may have nested this composition in another one after the cut. A layer that shows the other one can't be
+  // restored here, because the composition would then contain itself.
   const isAround = (layer: Layer) => Project.compUses(hostedComp(layer) ?? "", data.comp.id);
   const originals = whole.layers.filter(
-    (layer) => needed.has(layer) && !known.has(layer) && !isDeleted(layer) && !isAround(layer),
+    (layer) => neededNow.has(layer) && !neededBefore.has(layer) && !isDeleted(layer) && !isAround(layer),
   );
   if (!originals.length) return;
   const shownComp = (id: string | null) => correspondingComp(id, data.comp.id);
@@ -221,7 +223,7 @@ function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
   const { layers } = data;
   const whole = Project.getCompData(comp.cut.whole);
   for (const side of ["from", "to"] as const) {
-    if (!grows[side] || kept[side] || !whole || !hasNewBehind(side, data, whole)) continue;
+    if (!grows[side] || kept[side] || !whole || !hasNewBeyond(side, data, whole)) continue;
     forgetCut(side, data);
     grows[side] = false;
   }

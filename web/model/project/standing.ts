@@ -8,9 +8,9 @@ export const ROUNDING = 1e-6;
 const MIN_AREA = 1e-9;
 const DEGREES = 180 / Math.PI;
 /**
- * To keep a layer in its place, its position, scale or rotation is changed. An expression may cancel most of the
- * effect. If less than this fraction of the effect remains, the change is taken back, because reaching the goal would
- * need enormous values.
+ * To keep a layer in its place, its position, scale or rotation is changed. An expression may weaken this change. If
+ * less than this fraction of it takes effect, the change is taken back, because the layer would need enormous values to
+ * stay in place.
  */
 const MIN_EFFECT = 0.01;
 

@@ -22,15 +22,18 @@ declare module "../../core/defs" {
   }
 }
 
-/** Returns the clip with which the content of `clip` must stay in step; null if there is none. */
+/**
+ * Returns the clip with which the content of `clip` must stay in step, such as the sound whose loudness `clip`
+ * contains. Returns null if there is none.
+ */
 export const stepLeader = (clip: Layer): Layer | null => App.layerType(clip)?.inStepWith?.(clip) ?? null;
 
 /** Clips and keyframes that move when an edit removes or inserts time, with their state before the edit. */
 export interface Shift {
   movers: { layer: Layer; start: number; keys: KeyBefore[] }[];
   /**
-   * Clips that contain the place where the edit removes or inserts time. These clips stay, but their keyframes after
-   * this place (`moves`) are shifted.
+   * Clips that begin before the time at which the edit removes or inserts something, and end after it. They stay in
+   * place, and so do their earlier keyframes (`stays`). Their later keyframes (`moves`) are shifted.
    */
   spanners: { layer: Layer; props: { prop: string; stays: Keyframe[]; moves: KeyBefore[] }[] }[];
   /** The most negative shift (in seconds) at which no clips overlap. */

@@ -46,8 +46,8 @@ export function setPps(tl: Timeline, value: number, anchorX?: number | null, min
   const { left } = scroll.getBoundingClientRect();
   const anchor = anchorX ?? left + headW(tl) + SLIDER_ANCHOR;
   const t = (anchor - ruler.getBoundingClientRect().left) / tl.pps;
-  // The film may have been longer when the zoom was set, so the present zoom may be smaller than `min`. It then stays
-  // the lower limit, or a step to zoom out would zoom in.
+  // `min` may have grown since the zoom was set, because the film has become shorter. If the present zoom is below
+  // `min`, it stays allowed. Otherwise a step to zoom out would zoom in.
   tl.pps = util.clamp(value, Math.min(min, tl.pps), MAX_PPS) || tl.pps;
   showZoom(tl);
   tl.goTo = { left: left + headW(tl) + t * tl.pps - anchor };

@@ -262,7 +262,10 @@ export interface RecordApi {
 
   _finish(): Promise<void>;
   transcodeIfNeeded(blob: Blob, mime: string, name: string): Promise<TranscodeResult>;
-  /** The last known answer of the web server to the question whether it can convert to MP4. */
+  /**
+   * Whether the web server can convert recordings to MP4 (by FFmpeg), as it has answered last. Null before its first
+   * answer.
+   */
   _ff: TranscoderStatus | null;
   ffmpegStatus(): Promise<TranscoderStatus>;
   serverBases(): string[];

@@ -71,8 +71,8 @@ declare module "../../core/records" {
      */
     mblk?: MotionBlock[];
     /**
-     * `mstr`: strength of this layer's motions, such as walking. `k` is a factor for the size of all their movements.
-     * `tr` lists the animated properties whose keyframes change with the strength.
+     * `mstr`: how strongly motions, such as walking, move this layer. `k` is a factor for the size of all these
+     * movements. `tr` lists the animated properties whose keyframes change with this strength.
      */
     mstr?: { k?: number; tr?: StrengthTrack[] };
   }
@@ -96,13 +96,14 @@ export interface MotionStrengthApi {
   _col: Keyframe[] | null;
   /**
    * Adds a keyframe to the motion that is being recorded. Code that writes motions must call this for every keyframe.
-   * `held` marks keyframes that hold an arm up.
+   * `held`: whether the keyframe holds an arm up.
    */
   collect(layer: unknown, prop: string, key: Keyframe, held?: boolean): void;
+  /** Whether the layer has motions whose strength can be changed. */
   has(layer: Layer): boolean;
   /**
-   * Returns the size of the movements on this layer, in percent of their original size. All its motions share this
-   * value.
+   * Returns the strength of the layer's motions: the size of all their movements on this layer, in percent of the
+   * original size.
    */
   get(layer: Layer): number;
   /**

@@ -48,6 +48,10 @@ export interface DistortWarpApi {
     size: LayerSize,
     content: (ctx: CanvasRenderingContext2D) => void,
   ): void;
+  /**
+   * `ident8` and `ident18` return the values of a layer without deformation: 8 for its corners, 18 for the points of
+   * its grid.
+   */
   ident8(): number[];
   ident18(): number[];
   nearZero(list: readonly number[] | null | undefined): boolean;

@@ -70,7 +70,7 @@ export interface BoneBinding {
   chain?: string[];
   /** "puppet" if several bones bend the picture. Missing if one bone moves the layer. */
   m?: "puppet";
-  /** World matrix of the skeleton layer at the time when the picture was attached. */
+  /** `sw0`: world matrix of the skeleton layer when the picture was attached to its bones. */
   sw0?: Matrix;
 }
 
@@ -117,20 +117,17 @@ export interface BoneSelection {
 export interface FrozenBindings {
   /** Time in seconds at which the positions below were stored. */
   t: number;
-  /**
-   * Layers that are moved by one bone: id of the layer (`l`), id of the bone (`b`) and world matrix of the layer
-   * (`W`).
-   */
+  /** Layers that are moved by one bone. `l`: id of the layer. `b`: id of the bone. `W`: world matrix of the layer. */
   rigid: { l: string; b: string; W: Matrix }[];
   /**
-   * Layers whose picture is bent by several bones: id of the layer (`l`) and its pins. A pin is a point of the
-   * picture that moves with a bone. `w` is the pin's position in the composition. `wr` is the position of the joint
-   * at which the first of the bones begins, such as the shoulder.
+   * Layers whose picture is bent by several bones. `l`: id of the layer. `pins`: points of the picture that move with a
+   * bone. `w`: position of the pin in the composition. `wr`: position of the joint at which the first of the bones
+   * begins, such as the shoulder.
    */
   puppet: { l: string; pins: { id: string; w: Pair; wr: Pair | null }[] }[];
   /**
-   * Groups of shape layers that are moved by one bone: id of the layer (`l`), id of the group (`gid`), id of the bone
-   * (`b`) and world matrix of the group (`W`).
+   * Groups of shape layers that are moved by one bone. `l`: id of the layer. `gid`: id of the group. `b`: id of the
+   * bone. `W`: world matrix of the group.
    */
   groups: { l: string; gid: string; b: string; W: Matrix }[];
 }

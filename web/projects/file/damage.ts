@@ -36,10 +36,11 @@ export function dropDamaged(json: ProjectJSON): number {
   return dropped;
 }
 
+/** A file in a project package: a medium or the picture of a drawing. */
 interface Content {
   /** Name of the file inside the package. */
   name: string;
-  /** Name by which the user knows this content, for messages. */
+  /** What the file is called in messages to the user. */
   label: string;
   mediaId?: string;
   /** The medium's file when the package was opened. The user may link the medium to another file later. */
@@ -161,12 +162,12 @@ class ContentCheck {
     this.left = [...contents.filter(({ medium }) => !medium), ...contents.filter(({ medium }) => medium)];
   }
 
-  /** Checks the remaining files one by one, while the user is idle. */
+  /** Checks the remaining files one by one for damage, while the user is idle. */
   async run(): Promise<void> {
     while (this.left.length) {
       await untilIdle();
       if (App.project.mark !== this.mark) {
-        // The files of a closed project may be in memory, so don't keep them.
+        // The project was closed. Its files may take up memory as long as this list contains them.
         this.left.length = 0;
         return;
       }

@@ -18,7 +18,9 @@ export function remember(target: ProjectTarget | null, { size, lastModified }: F
   if (target) lastSeen.set(target, { size, lastModified });
 }
 
-/** From now on, the file counts as unknown: it must not be replaced unless the user says so. */
+/**
+ * Forgets the state in which this page last read or wrote the file. The file is then only replaced if the user agrees.
+ */
 export const forgetContent = (target: ProjectTarget): boolean => lastSeen.delete(target);
 
 /**
@@ -26,7 +28,8 @@ export const forgetContent = (target: ProjectTarget): boolean => lastSeen.delete
  *
  * "same": unchanged since this page, or an earlier session of the same project, has read or written it.
  *
- * "unknown": the file can't be read now, or the program has given it up.
+ * "unknown": the file can't be read now, or this page doesn't know its earlier state, for example after
+ * `forgetContent`.
  */
 export type FileState = "same" | "changed" | "gone" | "unknown";
 

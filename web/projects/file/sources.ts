@@ -23,12 +23,18 @@ const pause = () => new Promise((resolve) => setTimeout(resolve, RETRY_MS));
  */
 const earlierFiles = new WeakMap<MediaItem, { now: Blob; before: Blob }>();
 
-/** Call this after a project file was opened or imported. `items`: the media that are read from the file with this name. */
+/**
+ * Call this after a project file was opened or imported. Notes that the files of the media `items` are parts of the
+ * project file with this name.
+ */
 export function noteParts(items: readonly MediaItem[], name: string): void {
   for (const { file } of items) if (file) containers.set(file, { file: name });
 }
 
-/** Whether a medium is a part of a project file on the disk. A save to this file replaces it. */
+/**
+ * Whether a medium's file is a part of a project file on the disk. A save that replaces this project file also replaces
+ * the part.
+ */
 const isPart = (file: Blob): boolean => containers.get(file)?.file !== undefined;
 
 /**
@@ -151,7 +157,8 @@ App.on("media:gone", ({ id }) => {
 // Files are often moved or deleted while the user works in another program. When the user comes back, look for other
 // copies of the missing media files. Otherwise their clips would stay black until the next save.
 //
-// `turn` returns "yes" unless the user is drawing or playing, or a project file is being saved.
+// Nothing is done while the user draws or plays, or while a project file is being saved: `turn` doesn't return "yes"
+// then.
 window.addEventListener("focus", async () => {
   if (ProjectFile.turn() === "yes") await ProjectFile.rescueMedia();
 });

@@ -9,9 +9,9 @@ let entry: Actions | null = null;
  * act on the entry. Null if the entry has no such area.
  */
 let areaSelector: string | null = null;
-/** Whether the user applies the entry to layers, like a brush. */
+/** Whether `entry` is something that the user applies to layers, like a brush. */
 let isTool = false;
-/** Whether the user has pressed anything in the entry's area since the click on it. */
+/** Whether the user has pressed anything in the area of `entry` since clicking it in its list. */
 let isInUse = false;
 
 /**

@@ -31,13 +31,19 @@ export interface SelectedKind extends Actions {
   /** Deselects everything of this kind, if anything is selected. */
   leave(): void;
   /**
-   * If these things are parts of things of another kind: the id of that kind. When the user selects one of these
-   * things, the things of that kind stay selected too. Layers always stay selected.
+   * Id of another kind, if things of this kind are parts of things of the other kind. When the user selects such parts,
+   * the things of the other kind stay selected too. Layers always stay selected.
    */
   partOf?: string;
-  /** Whether these things stay selected while the user adds layers, for example to attach them to the selected bone. */
+  /**
+   * Whether things of this kind stay selected while the user adds layers, for example to attach them to the selected
+   * bone.
+   */
   staysWhenAdding?: boolean;
-  /** Whether the key for this action ignores these things and acts on the selected things of a later kind instead. */
+  /**
+   * Whether the key for this action ignores things of this kind. It then acts on selected things of the next kind (by
+   * `order`).
+   */
   leaves?(action: Action): boolean;
 }
 
@@ -85,11 +91,11 @@ export const markKeys = (ids: readonly string[]): void =>
   void Object.assign(App.state, { selectedKeys: [...ids] });
 
 /**
- * Selects these keyframes instead of the present ones, because the user has made them or searched for them. The next
- * shortcut, such as Delete, acts on them.
+ * Selects these keyframes instead of those that are selected now, because the user has made them or searched for them.
+ * The next shortcut, such as Delete, acts on them.
  *
- * Selected things whose kind comes after keyframes stay selected, such as the timeline row into which the keyframes
- * were pasted. Shortcuts act on these things again when the keyframes are deleted.
+ * Selected things of a kind with a higher `order` than keyframes stay selected, such as the timeline row into which the
+ * keyframes were pasted. Shortcuts act on these things again when the keyframes are deleted.
  */
 export function pickKeys(ids: readonly string[]): void {
   const { order } = selectedKinds.get("keys")!;
@@ -217,7 +223,7 @@ selectAllSteps.add({
 const openComposition = () => ({ id: App.project.openId, mark: App.project.mark });
 let lastOpen: ReturnType<typeof openComposition> | null = null;
 
-/** Whether something was opened during an edit that hasn't ended yet. */
+/** Whether another composition or project was opened during an edit that hasn't ended yet. */
 let openedInEdit = false;
 
 /**

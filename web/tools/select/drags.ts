@@ -84,8 +84,8 @@ export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit
   const values = new DraggedValues(editableSelection(), prop);
   const chosen = values.layers;
   const layers = outermost(chosen, now(), prop);
-  // If the layer with the dragged handle follows another selected layer, only the other layer is scaled or rotated. The
-  // handle then stays below the pointer only if the drag is measured from the other layer's anchor point.
+  // If the layer with the dragged handle hangs on another selected layer, only that one (`main`) is scaled or rotated.
+  // So the drag is measured from the anchor point of `main`. Otherwise the handle wouldn't stay below the pointer.
   const main = outermostFor(dragged, chosen, now());
   const tellOverruled = watchOverruled(layers, [prop], [now()], `${unmoved} theo tay kéo`);
   const tx = History.begin(countLabel(mode === "rot" ? "Xoay" : "Đổi tỉ lệ", chosen.length));

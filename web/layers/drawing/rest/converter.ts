@@ -15,7 +15,7 @@ interface OpenOrder {
   reject(reason: unknown): void;
 }
 
-/** A worker that converts drawings, one after the other. */
+/** A worker that compresses drawings, unpacks them, or converts them to PNG files, one after the other. */
 class DrawingConverter {
   readonly #worker = new DrawingWorker();
   readonly #orders = new Map<number, OpenOrder>();

@@ -192,8 +192,8 @@ let isPlanned = false;
 
 /** Frees memory, and prepares drawings that will be visible soon. */
 function tidy(limit = bitmapLimit()): void {
-  // During playback, nothing needs to be freed if all drawings fit. While paused, go on even then: deleted drawings,
-  // which undo can restore, may also take up memory.
+  // During playback, nothing needs to be freed if all drawings fit into memory. While paused, memory is freed in any
+  // case, because deleted drawings, which undo can restore, may take up memory too.
   if (Engine.playing && hasRoomForAll(limit)) return;
   const drawings = expectedDrawings();
   const plan = planFor(drawings, limit);

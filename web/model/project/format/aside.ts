@@ -76,8 +76,8 @@ export const allLayersIn = ({ comp, layers }: CompData): readonly Layer[] =>
   comp.aside?.length ? merge(layers, comp.aside, (layer) => layer as Layer) : layers;
 
 /**
- * Removes layers from `comp.aside`, which contains the layers of unknown types. Those that were directly below a
- * removed layer keep their place.
+ * Removes the layers `ids` from `comp.aside`, which contains the layers of unknown types. The remaining ones note anew
+ * which layer lies below them. `before`: all layers of the composition, also those that are removed.
  */
 export function removeAside(comp: Composition, ids: readonly string[], before: readonly Layer[]): void {
   if (!comp.aside) return;

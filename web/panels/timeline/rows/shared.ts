@@ -3,18 +3,15 @@ import { util } from "../../../core/util";
 import { Inplace } from "../../../model/inplace/api";
 import type { Timeline } from "../timeline";
 
-/** Values that are computed once for each render, because all rows of one composition need them. */
+/** Values that are the same for all rows of one composition, so they are computed only once for each render. */
 export interface RowValues {
   tl: Timeline;
   /**
-   * Ids of the layers in which the rows' composition is nested, the outermost first. Empty for the rows of the
-   * composition `host`, which isn't nested.
+   * The timeline can also show rows of nested compositions. Ids of the layers in which the composition of these rows is
+   * nested, the outermost first. Empty for rows of the outermost composition (`host`).
    */
   chain: readonly string[];
-  /**
-   * Text with the ids of all layers in which the rows' composition is nested. Each row's element stores this text, to
-   * tell to which composition the row belongs.
-   */
+  /** The ids in `chain` as one text. Each row's element stores it, to tell to which composition the row belongs. */
   ctx: string;
   /** The composition that the timeline shows, and the time of its playhead in seconds. */
   host: { id: string; time: number };

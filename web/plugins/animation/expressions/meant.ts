@@ -151,7 +151,10 @@ class Meaning {
     return text;
   }
 
-  /** Stores the ids with the expression, and adapts its text to new names and numbers. */
+  /**
+   * Stores the ids of the layers and compositions that the expression names. If these were renamed or renumbered,
+   * updates the expression's text.
+   */
   store(): void {
     const { expression } = this;
     const oldNames = this.#calls.map((call) => call.nameOrNumber);
@@ -206,9 +209,11 @@ awaitedNames.add({
 });
 
 /**
- * Stores the ids of the layers and compositions to which the project's expressions refer, and adapts the texts to new
- * names and numbers. `before` contains the layers before the edit. Without it, no edit has been made: nothing replaces
- * deleted layers then.
+ * Stores with each expression the ids of the layers and compositions that it names. If these were renamed or
+ * renumbered, updates the expression's text.
+ *
+ * `before`: the layers before an edit. If the edit has deleted layers that expressions name, other layers may replace
+ * them there. Without `before`, nothing was edited and no layer is replaced.
  */
 export function storeMeanings(before?: LayersBefore): void {
   const meanings: Meaning[] = [];

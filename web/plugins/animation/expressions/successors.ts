@@ -29,9 +29,9 @@ export interface LostCall {
   id: string;
   /** The layer with the expression. */
   follower: Layer;
-  /** The layers among which the call looks for the one that it names. */
+  /** All layers of the composition in which the call looks for a layer. */
   searchedLayers: readonly Layer[];
-  /** Lets the call refer to the given layer from now on. */
+  /** Makes the call refer to the given layer from now on. */
   follow(layer: Layer): void;
 }
 
@@ -179,8 +179,8 @@ class Successors {
   }
 
   /**
-   * Whether a layer that isn't beside the follower can only be meant for it: no other figure uses the layer, and no call
-   * for another deleted layer waits for it.
+   * Whether the call can only mean `layer`, although `layer` doesn't hang together with the layer that contains the
+   * expression: no other figure uses `layer`, and it fits no call for another deleted layer.
    */
   #isClear(layer: Layer, lost: LostCall): boolean {
     const { follower } = lost;
@@ -193,7 +193,7 @@ class Successors {
     );
   }
 
-  /** Returns the layer that replaces the one that the call has lost. */
+  /** Returns the layer that replaces the deleted one in this call. */
   of(lost: LostCall): Layer | undefined {
     const layers = this.#fitting(lost)
       .filter((layer) => !this.#isFollowing(layer, lost.id))

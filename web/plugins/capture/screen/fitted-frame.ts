@@ -15,8 +15,8 @@ interface Plane {
 }
 
 /**
- * The colour planes of each pixel format, by the number of values for each pixel. They follow the plane for the
- * brightness. Each colour pixel covers 2 × 2 pixels of the frame.
+ * The colour planes of each pixel format. Each number tells how many values the plane has for each of its pixels. In a
+ * frame's data, these planes follow the one with the brightness. Each colour pixel covers 2 × 2 pixels of the frame.
  */
 const COLOUR_PLANES: Partial<Record<string, number[]>> = { I420: [1, 1], NV12: [2] };
 

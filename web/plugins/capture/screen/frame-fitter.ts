@@ -21,7 +21,7 @@ export class FrameFitter {
     private readonly done: (frame: VideoFrame) => void,
   ) {}
 
-  /** Scales a frame, and closes it. */
+  /** Scales a frame and passes the result to `done`. The given frame is closed. */
   fit(frame: VideoFrame): void {
     if (this.#isBusy) {
       this.#waiting?.close();

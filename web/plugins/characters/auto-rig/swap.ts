@@ -73,10 +73,10 @@ function clipsOf({ parts }: CharHandle, part: PartName): Layer[] {
 class Swap {
   readonly result: SwapResult = { swapped: [], skipped: [] };
   /**
-   * The layers that show the character's body parts, by layer id, with their scale and anchor. A body part's anchor
-   * is the joint at which it is attached.
+   * The layers that show the character's body parts, by layer id: their scale, their anchor (the joint at which the
+   * part is attached), and whether they have got their new picture.
    */
-  private readonly joints = new Map<string, PartState>();
+  private readonly partStates = new Map<string, PartState>();
   private readonly parts = new Map<PartName, SwapPart>();
   /** Size of the character divided by that of the other character, from which the new pictures come. */
   private readonly ratio: Pair;
@@ -101,30 +101,28 @@ class Swap {
     for (const layer of source.layers) if (layer.rig?.part) this.parts.set(layer.rig.part, layer);
     for (const layer of PARTS.flatMap((part) => clipsOf(character, part))) {
       const scale = chainScale(layer, layers);
-      const joint = {
+      const partState = {
         layer,
         oldScale: scale,
         newScale: scale,
         oldAnchor: anchorForChildren(layer),
         replaced: false,
       };
-      this.joints.set(layer.id, joint);
+      this.partStates.set(layer.id, partState);
     }
   }
 
   /**
    * Replaces the pictures of the character's body parts. Parents come first, because the position of their children
    * depends on them.
-   *
-   * `joints` tells for each layer of a body part whether it has got its new picture (`replaced`).
    */
   run(character: CharHandle): void {
     const { swapped, skipped } = this.result;
     for (const part of PARTS) {
-      for (const { id } of clipsOf(character, part)) this.updatePart(part, this.joints.get(id)!);
+      for (const { id } of clipsOf(character, part)) this.updatePart(part, this.partStates.get(id)!);
       const [one] = clipsOf(character, part);
       if (!one) continue;
-      if (this.joints.get(one.id)!.replaced) swapped.push(part);
+      if (this.partStates.get(one.id)!.replaced) swapped.push(part);
       else if (this.wanted.has(part)) skipped.push(part);
     }
     this.carryAlong();
@@ -136,18 +134,18 @@ class Swap {
    */
   private carryAlong(): void {
     for (const layer of App.project.layers) {
-      const parent = this.joints.get(layer.parent ?? "");
-      if (!parent?.replaced || this.joints.has(layer.id)) continue;
+      const parent = this.partStates.get(layer.parent ?? "");
+      if (!parent?.replaced || this.partStates.has(layer.id)) continue;
       const change = divideScales(parent.oldScale, parent.newScale);
       moveTo(layer, this.positionOnParent(layer, parent, change));
       setScale(layer, times(localScale(layer), change));
     }
   }
 
-  private updatePart(part: PartName, joint: PartState): void {
-    const { layer } = joint;
+  private updatePart(part: PartName, partState: PartState): void {
+    const { layer } = partState;
     const parentLayer = App.getLayer(layer.parent);
-    const parent = this.joints.get(layer.parent ?? "");
+    const parent = this.partStates.get(layer.parent ?? "");
     const now: Pair = parentLayer ? chainScale(parentLayer, App.project.layers) : [1, 1];
     const frame = { old: parent?.oldScale ?? now, new: parent?.newScale ?? now };
     const from = this.parts.get(part);
@@ -157,7 +155,7 @@ class Swap {
       setScale(layer, divideScales(scale, frame.new));
       showPicture(layer, picture.mediaId, from);
       if (parent?.replaced) moveTo(layer, this.placeOf(from));
-      Object.assign(joint, { newScale: scale, replaced: true });
+      Object.assign(partState, { newScale: scale, replaced: true });
       return;
     }
     const change = divideScales(frame.old, frame.new);

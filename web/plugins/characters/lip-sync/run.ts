@@ -22,13 +22,13 @@ import { SPEECH_SAMPLE_RATE, speechOf } from "./speech";
 const FRAMES_PER_TURN = 300;
 const TIME_TOLERANCE_S = 1e-6;
 
-/** The frames in which the speech can be heard and the mouth can be seen. */
+/** The time in which the speech can be heard and the mouth can be seen: from `from` to `to`, in seconds. */
 interface SpokenFrames {
   from: number;
   to: number;
   /** Time from which the mouth is seen, in seconds. The speech may begin later. */
   seenFrom: number;
-  /** Whether the recording ends at `to`. Otherwise it goes on after that. */
+  /** Whether the recording ends at `to`. False if it goes on, for example because the mouth disappears earlier. */
   isEnd: boolean;
   fps: number;
   /** Numbers of the composition's frames in which the speech can be heard and the mouth can be seen. */

@@ -156,8 +156,9 @@ function updateTiming(id: string): void {
   const first = Math.min(...times);
   const speed = block.s || 1;
   const length = (Math.max(...times) - first) * speed;
-  // If a clip was cut during a motion, `run` connects the parts of the motion in both clips. After a change of the
-  // start (`t0`) or the length (`d1`), the parts no longer fit together.
+  // If a clip was cut during a motion, each of its pieces has its own record of the motion, and `run` connects these
+  // records. If the user has changed the start (`t0`) or the length (`d1`) of one record, the motion no longer
+  // continues exactly from piece to piece. So this record is disconnected.
   const differs = (now: number, before = now) => Math.abs(now - before) > EDIT_TOLERANCE_S;
   if (differs(first, block.t0) || differs(length, block.d1)) delete block.run;
   block.t0 = first;
@@ -167,10 +168,10 @@ function updateTiming(id: string): void {
 }
 
 /**
- * Remembers when a motion begins and where its keyframes are, before the user drags the motion on the timeline. The
- * returned function restores this state.
+ * Call this before the user drags a motion on the timeline. The returned function undoes the drag: it moves the motion
+ * and its keyframes back to their old times.
  */
-export function holdBlock(id: string): () => void {
+export function rememberMotionTimes(id: string): () => void {
   const found = withContinuations(id);
   const moving = found.flatMap(({ blk: motion }) => MotionBlocks.keysOf(motion.id));
   const keys = withTimesBefore(moving.map(({ k: key }) => key));

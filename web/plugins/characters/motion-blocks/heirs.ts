@@ -51,9 +51,9 @@ function layersMovedByMotions(): Map<string, Map<Layer, string>> {
 }
 
 /**
- * Each motion, such as walking, is stored on one layer (`owner`), whose timeline row shows the motion as a bar.
- * Returns whether this layer still fits: it must lie in a composition with animated layers (`comps`), or show such a
- * composition as a nested one.
+ * Each motion, such as walking, is stored on one layer (`owner`), whose timeline row shows the motion as a bar. Returns
+ * whether this layer still shows the animated character: it must lie in one of the compositions with the animated
+ * layers (`comps`), or show one of them as a nested composition.
  */
 function isShownByOwner({ owner, comp, blk }: Motion, comps: ReadonlySet<string>): boolean {
   // `waits` marks a motion whose character isn't shown by any clip, for example because the clip was deleted.

@@ -16,7 +16,7 @@ import { pick } from "../../../shell/commands/targets";
 import { UI } from "../../../ui/api";
 import { iconEl } from "../../../ui/icons";
 import { type BlockRowItem, type BlockSpan, MotionBlocks } from "../motion-blocks-api";
-import { holdBlock } from "./blocks";
+import { rememberMotionTimes } from "./blocks";
 
 const { h } = util;
 const MIN_BAR_WIDTH_PX = 28;
@@ -86,7 +86,7 @@ function drag(timeline: TimelineView, press: PointerEvent, id: string, layer: La
     begins: (dx) => Math.abs(dx) >= DRAG_THRESHOLD_PX,
     plan() {
       const since = pointerTime(timeline, press);
-      const back = holdBlock(id);
+      const back = rememberMotionTimes(id);
       return {
         label: "Dời động tác",
         layer,

@@ -67,8 +67,8 @@ refs.add({
   },
   tidy(copies, pieces) {
     const blocks = new Set(copies.flatMap(({ mblk }) => mblk ?? []).map(({ id }) => id));
-    // If a layer is copied without the motion that animates it, such as walking, its keyframes become ordinary ones.
-    // For this, their fields `mb` (the motion's id) and `md` (data for changing its strength) are deleted.
+    // A layer may be copied without the motion that animates it, such as walking. Its keyframes then become ordinary
+    // ones: the motion's id (`mb`) and the data for changing its strength (`md`) are deleted.
     //
     // Clips that were created by a cut (`pieces`) stay connected with the motion.
     const copiedKeys = copies.filter((layer) => !pieces.has(layer)).flatMap(keysOf);

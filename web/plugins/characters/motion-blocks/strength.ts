@@ -85,11 +85,11 @@ function updateRest(track: StrengthTrack, keys: readonly Keyframe[]): void {
 }
 
 /**
- * Makes a motion stronger or weaker on one property of a layer. `wanted` is the new strength as a factor; 1 is the
+ * Makes a motion stronger or weaker on one property of a layer. `wanted`: the new strength as a factor; 1 is the
  * original movement. Returns the number of keyframes.
  *
- * Before a keyframe is scaled, its difference from the value without the motion (`b`) is stored again in `md`,
- * because the user may have changed the keyframe.
+ * `md` contains each keyframe's difference from `b`, the value without the motion, at strength 1. It is computed anew
+ * before the keyframe is scaled, because the user may have changed the keyframe.
  */
 export function rescale(track: StrengthTrack, wanted: number): number {
   const factor = track.held ? Math.min(1, wanted) : wanted;

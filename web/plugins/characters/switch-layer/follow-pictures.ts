@@ -113,13 +113,14 @@ class PictureComparison {
     return has(this.before, picture.id) && before!.length !== now!.length;
   }
 
-  /** Returns the deleted picture that the new one replaces. */
+  /** Returns the deleted picture that the given one has replaced. */
   #pictureReplacedBy = ({ id }: Picture) => this.#known.find(({ replacedBy }) => replacedBy === id);
 
   /**
-   * Whether the new picture lies where the deleted one was, below an older picture. A picture that has replaced another
-   * counts as old as that one. A new picture above all older ones may just be one more, unless the user is drawing all
-   * pictures again.
+   * Whether the new picture lies where the deleted one was, with an older picture above it. A new picture above all
+   * older ones may be an addition and not a replacement, unless the user is drawing all pictures again.
+   *
+   * A picture that has replaced another counts as old as that one.
    */
   #isInPlaceOf(deleted: KnownPicture, picture: Picture): boolean {
     const above = this.#knownAbove(this.now, picture);
@@ -184,12 +185,12 @@ class PictureComparison {
 }
 
 /**
- * Adapts keyframes (`choices`) after pictures of a switch layer were added, deleted, moved or renamed. `before` and
- * `now` are the pictures before and after the edit, from bottom to top. `known` is the result of the last call. At the
- * first call, it contains all pictures.
+ * Adapts the keyframes of a switch layer (`choices`) after pictures were added, deleted, moved or renamed. Each keyframe
+ * selects a picture. `before` and `now`: the pictures before and after the edit, from bottom to top. `known`: the
+ * pictures that keyframes have selected so far, as the last call has returned them. For the first call: all pictures.
  *
- * - If the order of known pictures changes, each keyframe selects the picture that is now at the same position. New
- *   pictures aren't known until a keyframe selects them, so they can be moved without changing what is selected.
+ * - If the user changes the order of known pictures, each keyframe selects the picture that is now at the same position.
+ *   A new picture that no keyframe has selected yet can be moved without changing what the keyframes select.
  *
  * - If a picture is deleted, its keyframes select the picture below it, until the deleted picture returns or a new one
  *   replaces it. A new picture replaces it if it has the same name, or if the user puts it where the deleted one was,

@@ -65,7 +65,8 @@ export const pictures = {
   },
 
   setKeyAt(layer, t, index) {
-    // When the first keyframe is added, all present pictures count as known, so no list of them is needed.
+    // `knownPictures` lists the pictures that earlier keyframes have selected. It isn't needed any more when the first
+    // keyframe of a layer is added.
     if (!Anim.hasKeys(layer, Switch.PROP)) delete switchData(layer).knownPictures;
     const key = Anim.setKey(layer, Switch.PROP, t, index);
     delete key.deletedPicture;

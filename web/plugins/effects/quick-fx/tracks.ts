@@ -16,17 +16,18 @@ import {
 } from "./course";
 import { blend, valueOfSpec } from "./recipe";
 
+/** A keyframe that a quick effect (ready-made animation) is going to create. */
 interface PlannedKey {
   t: number;
   v: PropValue;
-  /** Whether the value is the one that the layer has without the effect. */
+  /** Whether `v` is the value that the layer has without the effect. */
   isRest: boolean;
   interp?: Interpolation;
 }
 
 /**
- * The keyframes that a quick effect (ready-made animation) creates for one property. `course` tells which values the
- * property has without the effect.
+ * The keyframes that a quick effect creates for one property. `course`: the values that this property has without the
+ * effect.
  */
 interface Track {
   prop: string;

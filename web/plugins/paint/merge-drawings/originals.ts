@@ -39,9 +39,7 @@ function hasVisibleMatte(layer: Layer, t: number): boolean {
   return Boolean(matteLayer && Renderer.isActive(matteLayer, t));
 }
 
-/**
- * Returns the adjustment layers that were set to change only certain layers, among them at least one of these drawings.
- */
+/** Returns the adjustment layers that change only certain layers (mode "sel"), at least one of them from `layers`. */
 function adjustmentsOf(layers: readonly Layer[]): Layer[] {
   const { AdjLayer } = App;
   const changesDrawing = (one: Layer) => layers.some(({ id }) => AdjLayer?.targets(one).includes(id));

@@ -20,7 +20,11 @@ const MIN_CORNER_LEAD = 0.3;
 /** Returns the layer's parent at the playhead, if the parent lies in the open composition. */
 const parentOf = (layer: Layer) => App.getLayer(Renderer.parentOf(layer)?.id);
 
-function fromOne(tip: Layer): Segments | null {
+/**
+ * Returns the layers of a limb that ends with `tip`: upper segment (`a`), lower segment (`b`) and end (`c`), such as
+ * upper arm, forearm and hand. If the limb has only two layers, `tip` is the lower segment, and `c` is null.
+ */
+function limbEndingAt(tip: Layer): Segments | null {
   const parent = parentOf(tip);
   if (!parent) return null;
   const upper = parentOf(parent);
@@ -94,7 +98,7 @@ export const edits = {
     // If a layer was cut into several clips, the clip at the playhead is used. Its parent is the clip that is shown
     // at the same time.
     const clips = [...new Set(layers.map((layer) => pieceAt(layer, App.state.time)))];
-    if (clips.length < 2) return clips[0] ? fromOne(clips[0]) : null;
+    if (clips.length < 2) return clips[0] ? limbEndingAt(clips[0]) : null;
     const listedParent = (layer: Layer) => clips.find((one) => one === parentOf(layer));
     const tip = clips.find((one) => listedParent(one) && !clips.some((other) => parentOf(other) === one));
     if (!tip) return null;
@@ -120,8 +124,8 @@ export const edits = {
       const hand = end ? Renderer.anchorWorld(end, t) : Renderer.toComp(lower, t, ...tip!);
       const made = addTarget(chain, hand);
       const ends = { upper: upper.id, end: end?.id ?? null, target: made.id };
-      // The segment may have been cut into several clips. In older projects, some of the clips may already have inverse
-      // kinematics with a target of their own.
+      // The lower segment, such as the forearm, may have been cut into several clips. In older projects, some of these
+      // clips may already have inverse kinematics. They keep their own.
       for (const clip of piecesOf(lower)) clip.ik ??= { on: true, ...ends, tip, flip: false };
       for (const clip of piecesOf(upper)) clip.ikLower = lower.id;
       App.setSelection([made.id]);

@@ -25,14 +25,17 @@ const MODE_SHORT = { alpha: "Alpha", alphaInv: "Alpha đảo", luma: "Luma", lum
 Object.assign(Matte, { MODES, MODE_SHORT }, looking, edits, controls);
 
 documentUpgrades.add({ id: "matte-eye", run: (comps) => void Matte.migrate(comps) });
-// The rules for timeline rows (order 90) must run before this step, because they may choose another clip as a layer's
-// matte.
+// This work must come after the rules for timeline rows (order 90), which may choose another clip as a layer's matte.
 commitWorks.add({ id: "matte", order: 95, begin: () => mattesIn(App.project), run: tidyMattes });
 
+/**
+ * Tells how often clips serve as mattes. `renders`: the number of times that the timeline was drawn before this was
+ * counted.
+ */
 interface Uses {
   tl: TimelineView;
   renders: number;
-  /** The number of clips that use a clip as their matte, by this clip's id. */
+  /** For each clip that serves as a matte: how many clips use it. The key is the clip's id. */
   counts: ReadonlyMap<string, number>;
 }
 

@@ -64,12 +64,17 @@ function knobOf(top: Point, center: Point): Point {
 
 /** Computes the frame of the selected group and its handles. */
 export const boxes = {
+  /**
+   * Returns the transform from the coordinates around the group to the composition. Includes the movement of the bone
+   * to which the group is attached.
+   */
   parentMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix {
     const world = Renderer.worldMatrix(layer, t);
-    const before = App.Shape?.groupPre(layer, group, t);
-    return before ? mulMat(world, before) : world;
+    const boneTransform = App.Shape?.groupPre(layer, group, t);
+    return boneTransform ? mulMat(world, boneTransform) : world;
   },
 
+  /** Returns the transform from the coordinates of the group's paths to the composition. */
   pathMat: (layer: Layer, group: ShapeGroupEntry, t: number): Matrix =>
     mulMat(Renderer.worldMatrix(layer, t), App.Shape!.groupMatrix(layer, group, t)),
 

@@ -21,9 +21,8 @@ Object.assign(Amplitude, members);
 
 reframed.add({ id: "amplitude-links", run: reframeLinks });
 
-// A layer can contain links, through which the loudness of a sound moves the layer. `handOn` copies the links to a
-// layer that replaces this one. `holds` returns false, because links also work after the layer was copied to another
-// composition.
+// Through links, the loudness of a sound can move a layer. `handOn` copies the links to a layer that replaces this one.
+// `holds` returns false, because the links also work in any other composition to which the layer is copied.
 placeSources.add({ id: "amplitude-links", holds: () => false, handOn: copyLinks, release() {} });
 
 stateModifiers.add({

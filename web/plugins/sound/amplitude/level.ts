@@ -192,8 +192,8 @@ export const levels = {
     // time.
     const layer = typeof amplitude === "string" ? pieceAt(found.layer, time, layers) : found.layer;
     if (isActiveAt(layer, time)) return levelIn(layer, time);
-    // The sound's clip has ended. If it is inside a nested composition that was cut in two, the second part of the
-    // sound is in a copy of this composition.
+    // The sound's clip has ended. If it lies in a nested composition that was cut in two, the sound may go on in the
+    // copy of this composition that the second piece shows.
     const secondPart = follower ? secondPartOfCutSound(found, follower, t) : null;
     return secondPart && isActiveAt(secondPart.layer, secondPart.time)
       ? levelIn(secondPart.layer, secondPart.time)

@@ -31,8 +31,8 @@ function crumb(path: readonly string[], index: number, name: string): HTMLElemen
 /**
  * The path from the root composition to the open one. A click on an entry opens that composition.
  *
- * The elements are rebuilt only if the path has changed. Pressing an entry in another timeline first opens that
- * timeline's composition. The pressed element must still exist afterwards, or it would get no click.
+ * The elements are only rebuilt if the path has changed. A press in the timeline of another composition first opens
+ * that composition. If this replaced the pressed entry, the browser would report no click on it.
  */
 class PathBar {
   readonly el = h("div", { class: "crumbs" });

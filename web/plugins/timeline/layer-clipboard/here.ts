@@ -139,7 +139,8 @@ function tellLost(media: readonly MediaItem[]): void {
 
 async function addMissing(clip: LayerClipboard, media: readonly IncomingMedium[]): Promise<void> {
   const mapping = mappingFor(clip);
-  // Saving the project may have moved the files since the layers were copied.
+  // The media may be parts of a project file that was replaced by a save since the layers were copied. `currentFile`
+  // finds them in the new file.
   const files = media.map(({ meta, file }) => ({ meta, file: file && currentFile(file) }));
   const { ids } = await Media.bringIn(files);
   for (const [from, to] of ids) mapping.media.set(from, to);

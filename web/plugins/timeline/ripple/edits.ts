@@ -54,8 +54,8 @@ function trimTogether(cuts: Cut[], side: "in" | "out"): string | null {
   let closedSeconds = 0;
   let blockingRowId: string | null = null;
   for (const [i, { layer, end, seconds }] of cuts.sort((a, b) => a.end - b.end).entries()) {
-    // Later clips may move to the left only by the smallest amount by which this clip or one after it is shortened.
-    // Otherwise they would overlap the clip that is shortened least.
+    // Later clips may move to the left only as far as this clip and all following ones in `cuts` get shorter. Otherwise
+    // they would overlap the one that gets shorter by the least.
     const wantedShift = Math.min(...cuts.slice(i).map((cut) => cut.seconds));
     const shortened = side === "in" ? layer : undefined;
     const context = Ripple.prepare(layer, end - closedSeconds, { exclude, shortened })!;

@@ -50,8 +50,8 @@ export const levels = {
     try {
       localStorage.setItem(LEVEL_KEY, value);
     } catch {
-      // The browser may refuse to store the preview quality. `level` then returns "auto" or "off", depending on
-      // `Touch.st.proxy`.
+      // The browser may refuse to store the preview quality. Then only `Touch.st.proxy` remembers whether it is
+      // reduced, and `level` returns "auto" or "off".
     }
     const { Touch } = App;
     if (Touch?.st) {
@@ -89,7 +89,7 @@ export const levels = {
 
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-/** Must be called for each seek. Shortly after the last one, the preview is drawn at full resolution. */
+/** Must be called for each seek. Soon after the user has stopped seeking, the preview is drawn at full resolution. */
 export function noteSeek(): void {
   TouchPerf.prevSeek = TouchPerf.lastSeek;
   TouchPerf.lastSeek = performance.now();

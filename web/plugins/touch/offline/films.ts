@@ -79,7 +79,7 @@ const heldByBackup = new Map<IDBValidKey, IsHeld>();
 mediaHolders.add({
   id: "backups",
   async held(stored, isSpaceShort) {
-    // Files with a slash in their key are pictures of drawings. Backups contain copies of them, so they can be deleted.
+    // Keys with a slash belong to the pictures of drawings. Backups contain their own copies of these pictures.
     const keys = stored.filter((key) => !key.includes("/"));
     if (!keys.length) return [];
     if (isSpaceShort) return keys.filter((key) => linkedKeys.has(key));

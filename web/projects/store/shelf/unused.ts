@@ -31,8 +31,9 @@ async function deleteUnless(
   deletions.add(doomed);
   try {
     for (const key of await findNeeded()) doomed.delete(key);
-    // Each store has a transaction of its own. While a film is being written, the database locks `media`; one
-    // transaction for both would make other saves, which use `pkg` then, wait for the film.
+    // The files are in two stores, `media` and `pkg`, and each store gets a transaction of its own. While a film is
+    // being written, the database locks `media`. A common transaction would wait for the film, and other saves, which
+    // need `pkg`, would wait for this transaction.
     const deleteFrom = (name: string) =>
       database.transact([name], "readwrite", (transaction) => {
         for (const key of doomed) transaction.objectStore(name).delete(key);

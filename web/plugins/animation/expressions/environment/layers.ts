@@ -210,7 +210,8 @@ function soughtLayer(at: CompAt, sought: Value): LayerAt {
   if (id !== undefined) return layerById(id, at) ?? noLayer(sought);
   const { scope, t } = at;
   const found = findLayer(scope.layers, sought);
-  // All parts of a cut clip have the same name, so a name means the part that is shown now. A number means one part.
+  // All pieces of a cut clip have the same name, so a name stands for the piece that is shown now. But each piece has
+  // its own number.
   return { layer: typeof sought === "string" ? pieceAt(found, t, scope.layers) : found, t, scope };
 }
 

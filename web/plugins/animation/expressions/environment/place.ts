@@ -22,10 +22,7 @@ export interface EvaluatedProperty {
   time: number;
   /** Value of the property at the time `t` according to its keyframes, without the expression. */
   keyed: PropValue;
-  /**
-   * The property's value at the time `t` without the expression. The script reads this copy as `value` and may change
-   * it.
-   */
+  /** A copy of `keyed`. The script can read and change it as its variable `value`. */
   value: Value;
   random: Random;
   /** The expression with the ids of the layers and compositions that it names. */

@@ -70,15 +70,18 @@ const swapArmSide = (part: string): string =>
 const sideOf = (text: unknown): ArmSide | undefined => (text === "L" || text === "R" ? text : undefined);
 
 /** Whether the character is drawn from the side or in three-quarter view. Such characters look to the left. */
-const isDrawnFromSide = (skel: Layer | undefined): boolean => {
+const looksToSide = (skel: Layer | undefined): boolean => {
   const { view = "front" } = (skel?.data ?? {}) as SkeletonLook;
   return view !== "front";
 };
 
-/** Whether the character is seen from the side. Both arms then reach forward in the same direction. */
-export const showsSide = (character: CharHandle): boolean => isDrawnFromSide(skeletonOf(character));
+/**
+ * Whether the character looks to the side, also in three-quarter view. Both arms then reach forward in the same
+ * direction.
+ */
+export const showsSide = (character: CharHandle): boolean => looksToSide(skeletonOf(character));
 
-const guessFacing = ({ skel }: CharHandle): Facing => (isDrawnFromSide(skel) ? "left" : "right");
+const guessFacing = ({ skel }: CharHandle): Facing => (looksToSide(skel) ? "left" : "right");
 
 /**
  * Whether the character appears mirrored at the time `t` of its composition. If both the character and the layer that

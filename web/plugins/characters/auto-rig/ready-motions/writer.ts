@@ -125,8 +125,8 @@ export class MotionWriter {
       next = kind === "posX" ? [pair(value)[0], y] : [x, pair(value)[1]];
     }
     const key = Anim.setKey(layer, prop, t, next);
-    // An overwritten keyframe may belong to an older motion. The fields `mb`, `md` and `mo` connect the keyframe with
-    // that motion, so they are deleted.
+    // An overwritten keyframe may have belonged to an older motion. Its fields `mb`, `md` and `mo` contain data of that
+    // motion, so they are deleted.
     if (!this.written.has(key)) for (const field of ["mb", "md", "mo"] as const) delete key[field];
     this.written.add(key);
     this.count++;

@@ -31,8 +31,8 @@ const BAND_SHARE = 0.09;
 /** Height of the rows in which an animated hand uncovers a video, as a fraction of the video's longer side. */
 const VIDEO_BAND_SHARE = 0.13;
 /**
- * A video can be uncovered row by row or along a spiral. The distance between two turns of the spiral is the height
- * of such a row times this factor.
+ * An animated hand uncovers a video either in rows or along a spiral. The distance between two turns of the spiral is
+ * the height of a row times this factor.
  */
 const SPIRAL_BAND_FACTOR = 0.8;
 /** Margin around the drawn lines that is coloured too, as a fraction of the picture's diagonal. */

@@ -19,9 +19,9 @@ export const isCarried = (layer: Layer): boolean =>
     Boolean(frameSources.first((one) => one.matrix(layer, layer.start))));
 
 /**
- * Returns how a bone or a former parent moves the layer. The movement of the present parent isn't included, because
- * After Effects applies it itself. `Renderer.parentMatrix` would include it, and is used only for layers without a
- * present parent.
+ * Returns how a layer is moved by a bone, or by a former parent whose movement it has kept. The movement of its present
+ * parent isn't included, because After Effects applies it itself. `Renderer.parentMatrix` would include it, so that is
+ * only used for layers without a parent.
  */
 export const movementBeyondParent = (layer: Layer, t: number): Matrix =>
   (Renderer.parentOf(layer, layer.start) && inheritedAt(layer, t)) || Renderer.parentMatrix(layer, t);

@@ -70,9 +70,9 @@ function picturesOf(node: Node, inherited: Inherited): Picture[] {
 }
 
 /**
- * PSD layers can be clipped to the layer below them (`base`). If `base` has no pixels, it shows the clipped layers
- * only if it is a fill or adjustment layer, and only within its mask. Returns the visibility and masks for the
- * clipped layers.
+ * PSD layers can be clipped to the layer below them (`base`). This function is for a `base` without pixels: the clipped
+ * layers are then only visible if `base` is a fill or adjustment layer, and only inside its mask. Returns the
+ * visibility and masks for the clipped layers.
  */
 function clipToEmptyLayer(base: Node, inherited: Inherited): Inherited {
   const covers = base.adjustment || base.vectorFill;
@@ -90,8 +90,8 @@ function clipTo(base: Node, basePictures: readonly Picture[], inherited: Inherit
   const shapes = (visibleBelow.length ? visibleBelow : basePictures).map(
     ({ node, cuts, opacity, strength }) => ({
       node,
-      // Use only the masks of the picture itself. The masks of the groups around it come first in `cuts` and are left
-      // out, because the clipped layers are in the same groups and have these masks already.
+      // Use only the masks of the picture itself. `cuts` begins with the masks of the groups that contain the picture
+      // (`inherited.cuts`). The clipped layers lie in the same groups and already have these masks.
       cuts: cuts.slice(inherited.cuts.length),
       strength: inherited.opacity && (strength * opacity) / inherited.opacity,
     }),

@@ -61,8 +61,8 @@ function riggedFiguresFor(skeleton: Layer): Layer[] {
 }
 
 /**
- * When layers are attached to the skeleton by their names, layers of other figures must stay where they are. Returns
- * a function that tells whether a layer is one of these. Layers that the user has selected are always attached.
+ * Layers can be attached to the skeleton by their names. Returns a function that tells whether a layer must not be
+ * attached, because it belongs to another figure. Layers that the user has selected are always attached.
  */
 export function staysElsewhere(skeleton: Layer): (layer: Layer) => boolean {
   const figuresToAttach = riggedFiguresFor(skeleton);
