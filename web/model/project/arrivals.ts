@@ -37,9 +37,10 @@ function renumber(layers: readonly SavedLayer[]): Ids {
 }
 
 /**
- * A cut removes layers from a composition. If the user lengthens the composition again, these layers are restored from a
- * hidden copy. Layers of the composition and of this copy correspond to each other if they have the same `origin`. So
- * imported layers keep their `origin` although they get new ids, and no new layer may get an id that equals an `origin`.
+ * A cut removes layers from a composition. If the user lengthens the composition again, these layers are restored from
+ * a hidden copy. Layers of the composition and of this copy correspond to each other if they have the same `origin`. So
+ * imported layers keep their `origin` although they get new ids, and no new layer may get an id that equals an
+ * `origin`.
  */
 function keepOrigins(comps: readonly SavedComp[]): void {
   const { project } = App;

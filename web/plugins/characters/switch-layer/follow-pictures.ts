@@ -185,12 +185,13 @@ class PictureComparison {
 }
 
 /**
- * Adapts the keyframes of a switch layer (`choices`) after pictures were added, deleted, moved or renamed. Each keyframe
- * selects a picture. `before` and `now`: the pictures before and after the edit, from bottom to top. `known`: the
- * pictures that keyframes have selected so far, as the last call has returned them. For the first call: all pictures.
+ * Adapts the keyframes of a switch layer (`choices`) after pictures were added, deleted, moved or renamed. Each
+ * keyframe selects a picture. `before` and `now`: the pictures before and after the edit, from bottom to top. `known`:
+ * the pictures that keyframes have selected so far, as the last call has returned them. For the first call: all
+ * pictures.
  *
- * - If the user changes the order of known pictures, each keyframe selects the picture that is now at the same position.
- *   A new picture that no keyframe has selected yet can be moved without changing what the keyframes select.
+ * - If the user changes the order of known pictures, each keyframe selects the picture that is now at the same
+ *   position. A new picture that no keyframe has selected yet can be moved without changing what the keyframes select.
  *
  * - If a picture is deleted, its keyframes select the picture below it, until the deleted picture returns or a new one
  *   replaces it. A new picture replaces it if it has the same name, or if the user puts it where the deleted one was,
