@@ -10,8 +10,8 @@ const MAX_LEAD_SECONDS = 0.05;
 const MIN_SECONDS_BETWEEN_SEEKS = 0.5;
 
 /**
- * During longer gaps, the element is muted, because what it plays belongs to a later time. Muting shorter ones would
- * only cut holes into words.
+ * If a gap in the sound is longer than this, the element is muted during the gap, because what it plays belongs to a
+ * later time. Muting shorter ones would only cut holes into words.
  */
 const MIN_MUTED_SECONDS = 0.2;
 
