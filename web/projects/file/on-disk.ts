@@ -26,7 +26,7 @@ export const forgetContent = (target: ProjectTarget): boolean => lastSeen.delete
  *
  * "same": unchanged since this page, or an earlier session of the same project, has read or written it.
  *
- * "unknown": the file can't be read now, or the program has given it up.
+ * "unknown": the file can't be read now, or this page doesn't know how it was before.
  */
 export type FileState = "same" | "changed" | "gone" | "unknown";
 

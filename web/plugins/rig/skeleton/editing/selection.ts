@@ -43,8 +43,8 @@ export function syncDrawTarget(): void {
   const skeleton = chosenSkel();
   if (!kind || !skeleton || !Skeleton.sel.bones.length) return;
   const target = App.project.layers.find((layer) => takesDrawing(layer, kind, skeleton));
-  // Keyboard shortcuts, such as Delete, apply to what the user has selected last. Selecting the layer here must not
-  // change this if it was the bones.
+  // Keyboard shortcuts, such as Delete, act on what the user has selected last. If that was the bones, shortcuts must
+  // still act on the bones after the layer is selected here.
   const meansBones = isPicked("bones");
   syncing = true;
   try {
