@@ -11,7 +11,10 @@
  * transparent pixels would contain large rounding errors.
  */
 
-/** Number of combinations of errors from -1 to 1 in three channels. */
+/**
+ * An error is the difference between a pixel's colour channel and its expected value. Small errors are -1, 0 or 1. This
+ * is the number of their combinations in three channels.
+ */
 const SMALL_ERRORS = 27;
 
 // The first byte of a pixel tells how the pixel is stored. These are its possible values. Values below `NEW_ALPHA`
@@ -61,8 +64,8 @@ function convert(pixel: number, table: Uint8Array): number {
 }
 
 /**
- * `ink` is the pixel that was painted last. Returns what one of its channels would be with another alpha. `factor`: new
- * alpha / alpha of `ink`.
+ * Returns the expected value of one channel of a new pixel: that of the last painted pixel (`ink`), converted to the
+ * new pixel's alpha. `shift`: the channel's first bit. `factor`: new alpha / alpha of `ink`.
  */
 const expected = (ink: number, shift: number, factor: number): number =>
   (((ink >>> shift) & 255) * factor + 0.5) | 0;

@@ -85,8 +85,9 @@ export const layToRest = (owner: BitmapOwner, packed: PackedBitmap): void =>
   startRest(owner, { packed, readAt: Number.NEGATIVE_INFINITY });
 
 /**
- * Compresses the owner's bitmap with the function `pack`, which returns null if that isn't possible. If other code asks
- * for the bitmap meanwhile, the bitmap stays in memory. Returns false only if the bitmap can't be compressed.
+ * Replaces the owner's bitmap by compressed pixels, as `layToRest` does. The function `pack` compresses the bitmap, or
+ * returns null if that isn't possible. If other code asks for the bitmap meanwhile, the bitmap stays in memory. Returns
+ * false only if the bitmap can't be compressed.
  *
  * Don't call this while the user is painting on the bitmap.
  */

@@ -97,8 +97,8 @@ export async function showsWrongPicture(video: HTMLVideoElement): Promise<boolea
 const MISSED_SECONDS = 0.005;
 
 /**
- * Calls `onFound` once it is known that the element can't show the beginning of its film. Some browsers then seek to a
- * later time than requested.
+ * Some browsers can't show the beginning of some films, and seek to a later time than requested. Calls `onFound` once
+ * it is known that this is the case for the element's film.
  */
 export function watchReach(video: HTMLVideoElement, onFound: () => void): void {
   let wanted = 0;

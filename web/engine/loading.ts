@@ -196,8 +196,8 @@ export function loadNow(element: HTMLMediaElement): void {
 }
 
 /**
- * Closes all open media files, including those of deleted layers that undo can restore. The returned function opens
- * the files again. It leaves out files that have been replaced and have a new URL.
+ * Closes all open media files, so that a save can replace them. This includes the files of deleted layers that undo can
+ * restore. The returned function opens the files again. It leaves out files that have been replaced and have a new URL.
  */
 export function closeFiles(): () => void {
   const films = [...open.keys()].filter(closeFile);

@@ -16,7 +16,7 @@ interface Player {
   rt: LayerRuntime;
   /** The time in the clip's composition that this player shows. */
   t: number;
-  /** Difference between `t` and the time in the outermost composition. It stays the same while the clip plays. */
+  /** `t` minus the time in the outermost composition. It stays the same while the clip plays. */
   shift: number;
   /**
    * Whether the player isn't needed now. `timer` will then free it, unless `rt` belongs to the layer itself and not to
@@ -97,7 +97,10 @@ function choosePlayers(layerRt: LayerRuntime, places: readonly ClipPlace[]): Pla
 
 let assignments = 0;
 
-/** Returns how often `assignPlayers` was called. After a further call, media elements may have moved to other times. */
+/**
+ * Returns how often `assignPlayers` was called. Code that waits for media elements can compare this number: after a
+ * further call, the elements may have moved to other times.
+ */
 export const assignmentCount = (): number => assignments;
 
 const withRuntime = (layer: Layer, rt: LayerRuntime): Layer => (rt === layer.rt ? layer : { ...layer, rt });

@@ -140,8 +140,8 @@ export function currentDestination(): Destination {
   const runInDestination = <T>(label: string, work: () => T): T => {
     const isOpen = App.project.openId === compId;
     if (isOpen && App.state.time === time) return work();
-    // At the end of each edit, rules such as "clips of a row don't overlap" are applied to the open composition. So the
-    // edit must end while the changed composition counts as open.
+    // At the end of each edit, rules such as "clips of a row don't overlap" are applied to the open composition. If the
+    // changed composition isn't open, `runInComp` opens it for a moment. So the edit must end within this call.
     return runInComp(compId, time, isOpen ? work : () => App.edit(label, work));
   };
   return {

@@ -198,7 +198,10 @@ interface PassOptions {
    * or hidden, or have moved to another composition.
    */
   instead?: boolean;
-  /** Whether the new layers are copies of deleted ones. References with the rule "remembered" then stay. */
+  /**
+   * Whether the new layers are copies of deleted ones. References with the rule "remembered" then stay (see
+   * `UncopiedRefRule`).
+   */
   copied?: boolean;
   /** The layers whose references change. Default: all layers of the project. */
   among?: ReadonlySet<Layer>;
@@ -207,7 +210,10 @@ interface PassOptions {
 /** Maps ids of old layers to those of the layers that replace them. */
 type Successors = ReadonlyMap<string, string>;
 
-/** Returns the function that replaces ids of old layers in one composition. `ids`: ids of the layers in it. */
+/**
+ * Returns a function for the references that the layers of one composition contain. It converts the id of an old layer
+ * to that of its successor. `ids`: ids of all layers in this composition.
+ */
 function successorIn(ids: ReadonlySet<string>, successors: Successors, copied: boolean) {
   return (id: string, ifUncopied?: UncopiedRefRule): string => {
     const next = copied && ifUncopied === "remembered" ? undefined : successors.get(id);

@@ -58,8 +58,8 @@ export async function mayGiveUpJob(yes: string): Promise<boolean> {
   if (!title) return true;
   const question = `Chưa xong việc "${title}", phần đang làm dở sẽ bị bỏ. Vẫn rời dự án này?`;
   if (!(await UI.confirm(question, yes))) return false;
-  // Jobs report their changes only at their end. What they have already done, such as the files that were imported,
-  // must be stored.
+  // An import or another job marks the project as changed only at its end. What it has already done, such as the files
+  // that were imported, must still be saved.
   App.markDirty(true);
   return true;
 }

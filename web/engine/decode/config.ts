@@ -17,8 +17,8 @@ const HD_COLOURS: VideoColorSpaceInit = {
   transfer: "bt709",
 };
 /**
- * Codecs for which the size of the picture doesn't matter: if their videos don't name a colour space, media elements
- * use the colours of HD with a graphics card, and those of SD without one.
+ * Codecs whose usual colours don't depend on the size of the picture. If a video with such a codec names no colour
+ * space, media elements use the colours of HD on computers with a graphics card, and those of SD on others.
  */
 const SIZELESS_CODECS = /^(vp09|av01)/;
 

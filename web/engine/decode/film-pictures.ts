@@ -13,8 +13,8 @@ interface Surface {
  * Whether the frame's pixels should be copied to main memory. Other frames are on the graphics card, are transparent,
  * or have HDR colours.
  *
- * With a graphics card, no frame is copied. The card converts a frame's colours exactly, as it does for the viewer,
- * but a copy would have less blue.
+ * With a graphics card, no frame is copied, because its copy would contain too little blue. The card draws the frame
+ * itself with exact colours, as it does for the viewer.
  */
 const isCopyable = (frame: VideoFrame): boolean =>
   !hasCard() && (frame.format === "I420" || frame.format === "NV12") && !isHdr(frame);

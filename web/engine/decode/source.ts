@@ -173,10 +173,10 @@ export class Source implements FrameSource {
   }
 
   async #continueAfter(error: unknown): Promise<void> {
-    const isRefused = (error as Error).name === "QuotaExceededError";
-    if (++this.#failures > MAX_FAILURES && (isRefused || !this.#hasDecoded)) throw error;
-    // Browsers close idle decoders of hidden pages. Decoding simply starts again then.
-    if (isRefused) return this.#decodeFrom(this.#decodedUntil);
+    const isClosedByBrowser = (error as Error).name === "QuotaExceededError";
+    if (++this.#failures > MAX_FAILURES && (isClosedByBrowser || !this.#hasDecoded)) throw error;
+    // Browsers close idle decoders of hidden pages. A new decoder then continues after the last decoded picture.
+    if (isClosedByBrowser) return this.#decodeFrom(this.#decodedUntil);
     const lastDecoded = (this.#next ?? this.#shown)?.timestamp ?? Number.NEGATIVE_INFINITY;
     // If no picture was decoded since the last seek, the seek may have led into a damaged part of the film. Decoding
     // then starts again at the keyframe before this part, to show the last readable picture.

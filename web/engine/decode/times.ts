@@ -6,6 +6,7 @@ interface Film {
   packets: EncodedPacketSink;
   /** Start of the first picture, in seconds. */
   begin: number;
+  /** Whether browsers may show a wrong picture after a seek (see `mayMissPictures`). */
   mayBeMissed: boolean;
 }
 

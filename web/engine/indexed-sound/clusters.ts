@@ -31,7 +31,10 @@ export class Clusters {
     private readonly format: SoundFormat,
     /** Silent samples before the sound, which players leave out. */
     private readonly leadIn: number,
-    /** How many frames of the sound precede those in this file. */
+    /**
+     * Number of the sound's frames before the next one to write. At first, these are the frames before the part of the
+     * sound that this file contains.
+     */
     private frames = 0,
   ) {}
 
@@ -39,7 +42,7 @@ export class Clusters {
     return Math.round((frame * this.format.samplesPerFrame * 1000) / this.format.rate);
   }
 
-  /** Returns the next part of the file, which contains the given frames. */
+  /** Adds these frames of the sound. Returns the part of the file that contains them. */
   write({ bytes, starts, ends }: Frames): Uint8Array<ArrayBuffer> {
     const perCluster = Math.ceil((CLUSTER_SECONDS * this.format.rate) / this.format.samplesPerFrame);
     const clusters = Math.ceil(starts.length / perCluster);

@@ -39,5 +39,5 @@ export async function playExcerpt(
   element.currentTime = time;
 }
 
-/** Makes no more excerpts for an element, because the browser can't play them. */
+/** From now on, the element gets no copies of short parts of its recording, because the browser can't play them. */
 export const giveUpExcerpts = (element: HTMLMediaElement): void => void withoutExcerpts.add(element);

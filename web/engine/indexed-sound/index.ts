@@ -58,7 +58,7 @@ interface Original {
   hasJumped: boolean;
 }
 
-/** Elements that may still get an indexed copy. */
+/** The sound files that elements play until an indexed copy is ready. */
 const awaiting = new WeakMap<HTMLMediaElement, Original>();
 
 /** Up to this many seconds from the beginning of a file, browsers find the right place even without an index. */
@@ -70,8 +70,8 @@ const MAX_GUESSED_SECONDS = 0.25;
 const MAX_LATE_SECONDS = 1;
 
 /**
- * Returns the file without an index that an element plays. Returns null if the element plays another file, or one in
- * which browsers jump precisely enough.
+ * If the element plays a file without an index, in which it may jump to a wrong place, returns this file. Otherwise
+ * returns null.
  */
 function unindexed(element: HTMLMediaElement): Original | null {
   const original = awaiting.get(element);
@@ -112,12 +112,13 @@ export function mustAwaitCopy(element: HTMLMediaElement, target: number): boolea
   return true;
 }
 
-const changes = new Set<Promise<void>>();
+/** Each promise resolves when a media element plays the indexed copy of its file, or doesn't need one. */
+const pendingCopies = new Set<Promise<void>>();
 
 /** Resolves when all sounds that the project uses can be heard at the right place. */
 export async function soundsReady(): Promise<void> {
-  const gapped = Media.list().filter(({ id, hasSoundGaps }) => hasSoundGaps && Media.inUse(id));
-  await Promise.all([...changes, ...gapped.map(({ file }) => file && filledCopy(file, true))]);
+  const soundsWithGaps = Media.list().filter(({ id, hasSoundGaps }) => hasSoundGaps && Media.inUse(id));
+  await Promise.all([...pendingCopies, ...soundsWithGaps.map(({ file }) => file && filledCopy(file, true))]);
 }
 
 async function followCopy(element: HTMLMediaElement, item: MediaItem, file: Blob): Promise<void> {
@@ -153,12 +154,15 @@ async function fillKnownGaps(element: HTMLMediaElement, { file, hasSoundGaps }: 
 /** If the element needs a copy of its file, makes the element play the copy as soon as it exists. */
 function awaitCopies(element: HTMLMediaElement, item: MediaItem): void {
   if (!item.file) return;
-  const changing = followCopy(element, item, item.file).finally(() => changes.delete(changing));
-  changes.add(changing);
+  const pendingCopy = followCopy(element, item, item.file).finally(() => pendingCopies.delete(pendingCopy));
+  pendingCopies.add(pendingCopy);
   void fillKnownGaps(element, item);
 }
 
-/** Makes an element whose copy has failed play the file itself until there is a new copy. */
+/**
+ * Call this if an element can't play the copy of a sound file. Makes the element play the original file, whose address
+ * is `url`, until there is a new copy.
+ */
 function replaceFailedCopy(element: HTMLMediaElement, url: string): void {
   const { src } = element;
   if (!element.hasAttribute("src") || src === url) return;
@@ -187,7 +191,7 @@ export function openSound(element: HTMLMediaElement, url: string): void {
   else if (item) awaitCopies(element, item);
 }
 
-// Gaps are found when the sound is read for its waveform.
+// This event tells that a sound was read for its waveform. Only then is it known whether the sound has gaps.
 App.on("wavex:peaks", ({ media }) => {
   const item = Media.get(media);
   if (!item) return;

@@ -10,11 +10,13 @@ import type { IndexingOrder } from "./worker";
 
 const newQuickWorker = () => new FileWorker<IndexingOrder>(async () => ({ default: QuickWorker }));
 /**
- * The workers that read usual sound files. Recordings of several hours have a worker of their own, so that no song has
- * to wait for them.
+ * These workers copy most sound files. Recordings of several hours have a worker of their own, so that no song has to
+ * wait for them.
  */
 const [songWorker, recordingWorker] = [newQuickWorker(), newQuickWorker()];
+/** Copies the files that the quick workers can't read. */
 const thoroughWorker = new FileWorker<IndexingOrder>(() => import("./worker?worker&inline"));
+/** Copies sounds with gaps, and fills the gaps with silence. */
 const gapWorker = new FileWorker<FillingOrder>(() => import("./gapless-worker?worker&inline"));
 
 /** The first packet of a Vorbis sound begins with this text, behind the head of the first page of an Ogg file. */

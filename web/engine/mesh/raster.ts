@@ -145,8 +145,8 @@ function fillLine(
     const below = pixels[index + stride]!;
     const across = pixels[index + stride + 1]!;
     if (pixel !== right || pixel !== below || pixel !== across) {
-      // The fractions are in sixteenths of a pixel. Each weight is a product of two fractions, so the four weights
-      // add up to 16 × 16 = 256.
+      // Mixes the four pixels around the point (u, v). The fractions tell where the point lies between them, in
+      // sixteenths of a pixel. Each pixel's weight is a product of two fractions, so the four weights add up to 256.
       const fractionX = (u >> 12) & 15;
       const fractionY = (v >> 12) & 15;
       const w3 = Math.imul(fractionX, fractionY);

@@ -58,11 +58,13 @@ export interface EngineApi {
    */
   _wall0: number;
   _t0: number;
+  /** Whether `start` was called, so that the viewer is drawn. */
   _started: boolean;
   actx?: AudioContext;
   master?: GainNode;
   /** Output of the audio graph as a stream that can be recorded. */
   dest?: MediaStreamAudioDestinationNode;
+  /** Whether the browser lets the page play sound. Browsers allow it after the user's first click or key press. */
   _unlocked: boolean;
   start(): void;
   syncSize(): void;

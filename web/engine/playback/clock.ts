@@ -20,8 +20,8 @@ const SMALL_CHANGE_SECONDS = 0.05;
 export const runsAhead = (): boolean => lead > 0 && Engine.playing;
 
 /**
- * Returns for how many more seconds the playhead waits. It starts to move when the user hears the sound that was
- * started with it.
+ * Returns for how many more seconds the playhead waits until the user hears the sound that was started with it.
+ * `Engine._wall0` is the moment at which the playhead starts to move.
  */
 const secondsToWait = (): number => Math.max(0, Engine._wall0 - clockReadAt) / 1000;
 

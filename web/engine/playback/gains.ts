@@ -13,12 +13,18 @@ const CURVE_STEP_SECONDS = 0.01;
 /** Length of a gain curve in seconds. The next frame replaces the curve, so it only has to outlast a late frame. */
 const CURVE_SECONDS = 0.25;
 
-/** Whether the gain of the layer, or of a composition around it, is animated. */
+/**
+ * Whether the gain is animated, either of the layer or of a layer around it. `above`: the layer that shows the layer's
+ * composition.
+ */
 function isAnimated(layer: Layer, above: NestingStep | null): boolean {
   return !hasSteadyGain(layer) || (above !== null && isAnimated(above.layer, above.above));
 }
 
-/** Whether the gain of the clip changes while it plays. Only such clips need a gain curve. */
+/**
+ * Whether the gain of the clip changes while it plays, in any of the places where it is heard at this time. Only such
+ * clips need a gain curve.
+ */
 const gainChanges = (layer: Layer, { above, others = [] }: ClipOccurrence): boolean =>
   [above, ...others.map((other) => other.above)].some((place) => isAnimated(layer, place));
 

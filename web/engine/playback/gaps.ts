@@ -10,8 +10,8 @@ const MAX_LEAD_SECONDS = 0.05;
 const MIN_SECONDS_BETWEEN_SEEKS = 0.5;
 
 /**
- * A media element doesn't wait in a gap, but plays the sound that follows the gap too early. If the gap lasts at least
- * this many seconds, the element is muted until the gap ends. In shorter gaps, muting would only cut holes into words.
+ * If a gap in the sound is longer than this, the element is muted during the gap, because what it plays belongs to a
+ * later time. Muting shorter ones would only cut holes into words.
  */
 const MIN_MUTED_SECONDS = 0.2;
 

@@ -10,11 +10,14 @@ type Clip = readonly [Layer, ClipOccurrence];
  * end.
  */
 const MAX_SECONDS_AFTER_END = 0.15;
-/** Two pieces go on with the same recording if their times in its file differ by less than this many seconds. */
+/**
+ * One piece of a cut clip continues the sound of another if their times in the media file differ by less than this many
+ * seconds.
+ */
 const SAME_PLACE_SECONDS = 0.002;
 /** Two pieces are equally loud if their gains differ by less than this. Otherwise the change must be heard at the cut. */
 const SAME_GAIN = 0.01;
-/** A player whose time is wrong by more than this many seconds doesn't continue after the end of its piece. */
+/** The player of a piece only continues after the piece's end if its time is wrong by less than this many seconds. */
 const MAX_ERROR_SECONDS = 0.05;
 /** After a player has started, its sound is heard once its time has advanced by this many seconds. */
 const HEARD_AFTER_SECONDS = 0.005;
@@ -80,9 +83,10 @@ export function sharesAtCuts(clips: ReadonlyMap<Layer, ClipOccurrence>): Readonl
   const shares = new Map<Layer, number>();
   for (const ended of clips) {
     if (!playsBeyondEnd(ended)) continue;
-    // Several clips may play the same recording at once. Each clip that ends passes its sound on to another clip.
-    const free = [...clips].filter(([layer]) => !shares.has(layer));
-    const next = free.find(goesOnIn(ended));
+    // Several clips may play the same recording at once. So each ended clip passes its sound on to a clip that has no
+    // share yet.
+    const withoutShare = [...clips].filter(([layer]) => !shares.has(layer));
+    const next = withoutShare.find(goesOnIn(ended));
     if (!next) continue;
     const share = isHeardNow(next) ? 1 : 0;
     if (share && ended[0].rt.gain!.gain.value < FADED_GAIN) continue;

@@ -18,12 +18,16 @@ const REPORT_NOISE_SECONDS = 0.08;
 /** Weight of the newest report in the mean of all reports. */
 const NEWEST_SHARE = 0.05;
 /**
- * A new delay is used after browsers have reported it for this many milliseconds. Devices need a moment to measure it.
+ * If the delay of the sound output changes, the new delay is used after browsers have reported it for this many
+ * milliseconds. Devices need a moment to measure it.
  */
 const STEADY_MS = 300;
 
+/** The delay that is used now, in seconds. */
 let latency = 0;
+/** Mean of the delays that browsers have reported since the last change, in seconds. */
 let meanReport = 0;
+/** Time of this change, in milliseconds of `performance.now()`. */
 let steadySince = 0;
 
 /**

@@ -28,8 +28,8 @@ export const secondsHeardAfterEnd = (speed: number): number =>
 export const isDelayed = ({ rt }: Layer): boolean => Boolean(rt.gain && delays.get(rt.gain)?.delayTime.value);
 
 /**
- * Returns the node to which the sound of a clip must be connected: the clip's volume, or the delay in front of it if
- * the clip has been played in slow motion.
+ * Returns the audio node to which the sound of a clip must be connected: the clip's volume (`gain`), or the delay in
+ * front of it. Clips that were played in slow motion have such a delay (see `delaySlowSound`).
  */
 export const entranceOf = (gain: GainNode): AudioNode => delays.get(gain) ?? gain;
 

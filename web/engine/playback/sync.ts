@@ -282,8 +282,8 @@ function gapStateOf(layer: Layer, element: HTMLMediaElement, target: number): Ga
 }
 
 /**
- * Makes the media element of a clip follow the playhead. `share`: if the sound is just changing from one piece of a cut
- * clip to the next one, the fraction of its gain with which this piece is heard.
+ * Makes the media element of a clip follow the playhead. `share` is only given near a cut, while the sound changes from
+ * one piece of the cut clip to the next: the clip is heard with this fraction of its volume.
  */
 function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, share?: number): void {
   const { element, context } = occurrence;

@@ -52,8 +52,8 @@ function start(): void {
 
 /** Whether all clips are at their place and can start together with the clock. */
 function isReady(): boolean {
-  // Players that were just opened, for example after a save, are still at the beginning of their file. If they jumped
-  // only when the clock runs, they would be heard too late or too early.
+  // Players that were just opened, for example after a save, are still at the beginning of their file. They must jump
+  // to their place before the playhead moves, or else they would be heard too late or too early.
   Engine.syncMedia(false);
   return areClipsReady() && !isResuming();
 }
@@ -219,8 +219,8 @@ const WHOLE_REDRAW_DELAY_MS = 300;
 let wholeRedrawTimer: ReturnType<typeof setTimeout> | undefined;
 
 /**
- * Redraws the whole frame after only small parts of it were redrawn, for example under a brush. Through rounding,
- * these parts may look slightly different from the rest.
+ * Lets the next animation frame redraw everything. Call this after only small parts of the frame were redrawn, for
+ * example under a brush: through rounding, these parts may look slightly different from the rest.
  */
 function requestWholeRedraw(): void {
   if (!Engine._dirty) Engine._dirty = true;

@@ -81,6 +81,8 @@ export function nextStart(layer: Layer, occurrence: Occurrence): { wait: number;
   if (wait > 0 || !Engine.loop) return { wait, startsAt: t + wait };
   // The clip has already started, so `wait` is negative, and `time + wait` is the clip's start time. With looped
   // playback, the clip starts again when playback has reached the end and continues at time 0.
+  //
+  // Sounds may be played some seconds before the playhead reaches them (`ahead`).
   const time = App.state.time + (occurrence.ahead ?? 0);
   const secondsAfterRestart = Math.max(0, wait + time);
   return { wait: Engine.maxTime() - time + secondsAfterRestart, startsAt: t - time + secondsAfterRestart };
@@ -182,8 +184,8 @@ function earlyShift(): number {
 }
 
 /**
- * Finds the sounds that must be played now, so that they are heard in time. Films are replaced by the separate players
- * for their sound.
+ * Finds the sounds that must be played now, because the user hears them some moments later. The sound of a film is
+ * played by a separate element, which the result contains in place of the film.
  */
 function findEarlySounds(): Map<Layer, Occurrences> {
   const ahead = earlyShift();

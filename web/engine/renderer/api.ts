@@ -176,14 +176,14 @@ export interface LayerStage extends Ordered {
   needed?(draw: LayerDraw): boolean;
   run(ctx: CanvasRenderingContext2D, draw: LayerDraw, next: (ctx: CanvasRenderingContext2D) => void): void;
   /**
-   * Returns all settings of the layer that this step uses, besides the layer's position and size. While they stay the
-   * same, cached pictures of the layer are reused. Omit `look` if the step may draw something different in each
+   * Returns all settings of the layer that change what `run` draws, besides the layer's position and size. While they
+   * stay the same, cached pictures of the layer are reused. Omit `look` if `run` may draw something different in each
    * frame.
    */
   look?(draw: LayerDraw): unknown;
   /**
-   * Returns the area of the canvas to which this step limits the layer, for example the bounding box of its masks.
-   * `matrix` converts layer units to pixels of the canvas.
+   * Returns the area of the canvas outside which `run` draws nothing of the layer, for example the bounding box of its
+   * masks. `matrix` converts layer units to pixels of the canvas.
    */
   reach?(draw: LayerDraw, canvas: HTMLCanvasElement, matrix: Matrix): Box;
 }

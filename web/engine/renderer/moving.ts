@@ -98,9 +98,9 @@ class MovedFrame {
     const { ctx, shown, drawnComp } = this;
     const lastFrame = this.#lastDrawn;
     const isMoved = (layer: Layer) => this.drawnComp.looks.get(layer) && !this.#isUnmoved(layer);
-    // `lastFrame` is missing if the canvas, its transform or the time has changed since the last frame. In a nested
-    // composition, this usually means that the whole composition is being moved. All its layers then look different
-    // in each frame, so caching them would be useless.
+    // `lastFrame` describes what was drawn for the last frame. It is missing if the canvas, its transform or the time
+    // has changed since then. In a nested composition, this usually means that the whole composition is being moved.
+    // All its layers then look different in each frame, so caching them would be useless.
     const isMovedAsWhole = !lastFrame && Renderer.compStack.length > 0;
     if (isMovedAsWhole || !shown.some(isMoved)) {
       if (lastFrame)

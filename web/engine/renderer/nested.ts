@@ -77,8 +77,8 @@ const withComposition = <T>(child: CompData, work: () => T): T =>
 
 /**
  * The corners of a nested composition's picture lie on a grid, so that cached pictures can be used again. This is the
- * size of the grid's cells: in pixels of the composition, or in pixels of the picture if the picture is strongly
- * enlarged.
+ * size of the grid's cells, in pixels of the composition. For strongly enlarged compositions, these are pixels of the
+ * enlarged picture.
  */
 const GRID_PX = 64;
 /** The picture of a composition counts as large if it is enlarged more than this many times. */

@@ -4,8 +4,8 @@ import { MAX_DEPTH } from "../../model/project/within";
 import { type DrawScope, Renderer, type RendererApi } from "./api";
 
 /**
- * Describes what is being drawn at the moment, and for what purpose. These are the values while nothing is being
- * drawn. `DrawScope` explains each field.
+ * Describes what is being drawn at the moment, and for what purpose. These are the values while nothing is being drawn.
+ * `DrawScope` in `api.ts` explains each field.
  */
 export const scope = {
   _depth: 0,

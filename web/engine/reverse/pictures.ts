@@ -69,20 +69,23 @@ export const pictures = {
   frame(layer, fileTime) {
     const cache = cacheOf(layer);
     if (!cache) return null;
-    const wanted = frameAt(cache, fileTime);
-    const exact = cache.bmp.get(wanted);
+    const wantedFrame = frameAt(cache, fileTime);
+    const wantedPicture = cache.bmp.get(wantedFrame);
     // An export decodes the frame beforehand, by calling `frameExact`. If that has failed, return null, so that the
     // layer shows the picture of its media element.
-    if (Renderer.purpose === "film") return exact ? keepDecoded(cache, wanted, exact) : null;
+    if (Renderer.purpose === "film")
+      return wantedPicture ? keepDecoded(cache, wantedFrame, wantedPicture) : null;
     const { playing } = App.state;
     // The clip plays backwards, so its next frames have lower numbers. If decoding a frame takes long, skip the
     // frames whose time will have passed by then. A slow computer then shows fewer frames, but none too late.
-    const next = playing ? wanted - Math.floor(decodeTime * cache.fps * App.clipSpeed(layer)) : wanted;
+    const next = playing
+      ? wantedFrame - Math.floor(decodeTime * cache.fps * App.clipSpeed(layer))
+      : wantedFrame;
     decodeAround(cache, next, playing ? PLAYING_OFFSETS : SCRUBBING_OFFSETS);
-    if (exact) return keepDecoded(cache, wanted, exact);
-    const near = SUBSTITUTE_OFFSETS.map((step) => cache.bmp.get(wanted + step)).find(Boolean);
-    if (near) decodedFrames.markVisible(near);
-    return near ?? null;
+    if (wantedPicture) return keepDecoded(cache, wantedFrame, wantedPicture);
+    const neighbour = SUBSTITUTE_OFFSETS.map((step) => cache.bmp.get(wantedFrame + step)).find(Boolean);
+    if (neighbour) decodedFrames.markVisible(neighbour);
+    return neighbour ?? null;
   },
 
   async frameExact(layer, fileTime) {

@@ -14,7 +14,7 @@ export async function isEndlessPicture(file: Blob | undefined, type = file?.type
     const answer = file.size > MAX_SIZE_IN_PAGE ? await isEndlessInWorker(file) : undefined;
     return answer ?? isEndless(new Uint8Array(await file.arrayBuffer()));
   } catch {
-    // A file that can't be read can't be drawn either, so it doesn't block the page.
+    // Browsers can't draw a file that can't be read, so it can't block the page either.
     return false;
   }
 }

@@ -20,8 +20,8 @@ const PATTERN_SPEEDUP = 100;
 /** Pictures that take more microseconds than this are refused if nested elements are the reason. */
 const MAX_TIME = 20_000_000;
 /**
- * A picture is nested if it takes this many times longer than if everything in its file was shown once. A sheet with
- * thousands of icons doesn't count as nested, even if all icons are copies of one with a shadow.
+ * A picture counts as nested if drawing it takes this many times as long as drawing each element of its file only once.
+ * A sheet with thousands of icons doesn't count as nested, even if all icons are copies of one with a shadow.
  */
 const MAX_GROWTH = 10;
 
@@ -37,7 +37,10 @@ const ROLES: Partial<Record<string, Role>> = {
   clipPath: "clip",
 };
 
-/** Returns the time that a mask or clipping path takes each time, whatever it contains. */
+/**
+ * Returns the microseconds that a mask or clipping path takes for each shape to which it is applied, whatever it
+ * contains.
+ */
 const timeFor = (role: Role | undefined): number => (role === "mask" || role === "clip" ? TIME[role] : 0);
 
 /**
@@ -153,12 +156,16 @@ interface Effort {
   /** Microseconds for drawing the picture again after it was loaded. */
   drawing: number;
   /** Microseconds for loading and drawing the picture. */
-  all: number;
-  /** Microseconds for loading and drawing the picture if every element were shown only once. */
-  once: number;
+  total: number;
+  /** Microseconds for loading and drawing the picture if each element of the file were drawn only once. */
+  withoutRepeats: number;
 }
 
-const ENDLESS: Effort = { drawing: Number.POSITIVE_INFINITY, all: Number.POSITIVE_INFINITY, once: 0 };
+const ENDLESS: Effort = {
+  drawing: Number.POSITIVE_INFINITY,
+  total: Number.POSITIVE_INFINITY,
+  withoutRepeats: 0,
+};
 
 class Picture {
   private readonly root = new Group("plain");
@@ -235,19 +242,20 @@ class Picture {
   private embed(address: string): number {
     const effort = this.embedded.get(address) ?? effortOf(contentOf(address), this.embedded);
     this.embedded.set(address, effort);
-    this.loading += effort.all - effort.drawing;
-    this.embeddedOnce += effort.once;
+    this.loading += effort.total - effort.drawing;
+    this.embeddedOnce += effort.withoutRepeats;
     return effort.drawing;
   }
 
   effort(): Effort {
     const { shapes, time, patterns } = this.total(this.root);
     const drawing = time + patterns;
-    // The estimate for `once` assumes the slowest mask of the file for each element, since any element may have it.
+    // `withoutRepeats` is an estimate with the slowest mask of the file for each element, since any element may have
+    // it.
     const masks = [...this.allUsed].map((id) => timeFor(this.byId.get(id)?.role));
     const mask = masks.reduce((longest, one) => Math.max(longest, one), 0);
-    const once = this.elements * (TIME.copy + TIME.draw + mask) + this.embeddedOnce;
-    return { drawing, all: drawing + shapes * TIME.copy + this.loading, once };
+    const withoutRepeats = this.elements * (TIME.copy + TIME.draw + mask) + this.embeddedOnce;
+    return { drawing, total: drawing + shapes * TIME.copy + this.loading, withoutRepeats };
   }
 
   /**
@@ -299,8 +307,8 @@ function effortOf(text: string, embedded: Map<string, Effort>): Effort {
 /** Whether a browser would take very long to show an SVG file, because elements in it show others many times. */
 export function isEndless(file: Uint8Array): boolean {
   try {
-    const { all, once } = effortOf(textOfBytes(file), new Map());
-    return !(all <= MAX_TIME || all <= once * MAX_GROWTH);
+    const { total, withoutRepeats } = effortOf(textOfBytes(file), new Map());
+    return !(total <= MAX_TIME || total <= withoutRepeats * MAX_GROWTH);
   } catch (error) {
     // Only files that were made to cause trouble are nested so deeply that the calls here exceed the stack.
     if (error instanceof RangeError) return true;

@@ -115,7 +115,7 @@ export class Stretcher {
   #nextPieceStart: number;
   /** Position of the latest piece in the original sound. Null before the first piece. */
   #lastPieceSource: number | null = null;
-  /** The ends of pieces that extend beyond the part that was returned last. */
+  /** The ends of those pieces that continue in the next part of the stretched sound, which will be returned later. */
   #pieceEnds: Stereo;
 
   constructor(private readonly job: StretchJob) {
@@ -186,9 +186,9 @@ export class Stretcher {
   }
 
   /**
-   * Returns the first sample to copy from the original sound for the piece that begins at sample `at` of the stretched
-   * sound. The centres of both pieces are aligned. If their beginnings were aligned, the sound would be late at high
-   * speeds and early at low ones.
+   * Returns where a piece begins in the original sound. `at`: the sample at which it begins in the stretched sound. The
+   * middle of the piece is aligned. If its beginning were aligned, the sound would be late at high speeds and early at
+   * low ones.
    */
   #sourceStartOf(at: number): number {
     const half = this.#pieceSamples / 2;

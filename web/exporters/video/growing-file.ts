@@ -13,10 +13,12 @@ export class GrowingFile {
   readonly stream = new WritableStream<StreamTargetChunk>({ write: (chunk) => this.#write(chunk) });
   /** The finished parts of the file. They are on the disk if there is enough space. */
   readonly #parts: Blob[] = [];
-  /** Pieces that follow after `#parts`, still in memory. */
+  /**
+   * The newest bytes of the file, which follow after `#parts`. They are still in memory, and will become the next part.
+   */
   #pieces: Blob[] = [];
   #pieceBytes = 0;
-  /** Parts of the file that were written again later, such as lengths and the index. */
+  /** Bytes that replace earlier ones at a position in the file, such as lengths and the index. */
   readonly #changes: { position: number; piece: Blob }[] = [];
   #size = 0;
 

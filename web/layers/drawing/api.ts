@@ -226,13 +226,12 @@ export interface DrawApi {
    */
   MAX_SIDE: number;
   /**
-   * Returns the layer to paint on: the selected drawing, a converted photo, or a new drawing. Returns null if
-   * painting isn't possible; the user is then told why.
+   * Returns the layer to paint on: the selected drawing, a converted photo, or a new drawing. Returns null if painting
+   * isn't possible; the user is then told why.
    *
-   * `otherwise`: finds a layer if no selected one can be painted on. Tools that only change existing paint,
-   * such as the eraser, can't use a new drawing. `at`: the press with such a tool. If several drawings are
-   * selected, the one that the tool touches is returned, or else the nearest one. Without `at`, it is the one that
-   * was selected last.
+   * `otherwise` finds a layer if no selected one can be painted on. Tools that only change existing paint, such as the
+   * eraser, need it, because a new drawing is useless to them. They also pass their press (`at`): if several drawings
+   * are selected, the pressed or nearest one is returned, and not the one that was selected last.
    */
   activeLayer(otherwise?: () => Layer | null, at?: PaintPress): Layer | null;
   /** Converts an image layer to a drawing. Returns false if that isn't possible. */
@@ -264,10 +263,13 @@ export interface DrawApi {
   /** Ends the edit and adds an undo step to the history. Returns the step, or null if no pixels have changed. */
   end(edit: PaintEdit, label: string): HistoryEntry | null;
   /**
-   * Ends an edit without an undo step. Doesn't remove paint; call `reset` before if necessary. If the edit has
-   * enlarged the layer's bitmap, the layer gets its old, smaller bitmap back.
+   * Gives up an edit of the layer, without an undo step. If the edit has enlarged the layer's bitmap, the layer gets
+   * its old, smaller bitmap back. Call `reset` before to remove paint.
    */
   cancelGrow(layer: Layer): void;
+  /**
+   * Gives the pixels in this box the transparency that they had before the edit, because the layer's alpha is locked.
+   */
   keepAlpha(edit: PaintEdit, x: number, y: number, w: number, h: number): void;
   /** Converts a point of the composition to a pixel of the layer's bitmap or picture. */
   toLocal(layer: Layer, x: number, y: number): Point;

@@ -46,12 +46,17 @@ function textOf(file: Blob): string {
 export class PictureFile implements SavedPicture {
   /** The strokes of which the picture consists, if the drawing has recorded them. */
   strokes?: readonly StrokeRecord[] | undefined;
-  /** Missing once the file was made, so that the memory of its source can be freed. */
+  /**
+   * The functions that were passed to the constructor. They are dropped once the file was made, to free the memory of
+   * the drawing from which they read.
+   */
   #source: { file: () => Promise<Blob>; text: () => string } | undefined;
   #file: Promise<Blob> | undefined;
   #made: Blob | undefined;
 
-  /** `file` reads or encodes the picture. Until that is done, `text` returns it as a data URL. */
+  /**
+   * `file` reads or encodes the picture. `text` returns the picture as a data URL, for saves before the file was made.
+   */
   constructor(file: () => Promise<Blob>, text: () => string) {
     this.#source = { file, text };
   }
@@ -78,9 +83,13 @@ export class PictureFile implements SavedPicture {
   }
 }
 
+/** The pictures of the project that is being opened, by their addresses. */
 const opened = new Map<string, PictureFile>();
 
-/** Returns the picture at this address. All drawings of a project that is being opened share equal pictures. */
+/**
+ * Returns the picture at this address. While a project is being opened, drawings with the same address get the same
+ * object.
+ */
 export function pictureAt(address: string): PictureFile {
   const known = opened.get(address);
   if (known) return known;
@@ -88,7 +97,7 @@ export function pictureAt(address: string): PictureFile {
     () => fileAt(address),
     () => asDataAddress(address),
   );
-  // Opening a project creates all its layers in one task. Afterwards, the pictures needn't be remembered any more.
+  // Opening a project creates all its layers in one task. After this task, the list isn't needed any more.
   if (!opened.size) queueMicrotask(() => opened.clear());
   opened.set(address, picture);
   return picture;

@@ -193,7 +193,7 @@ export function restorePicture({ id, rt }: Layer, picture: PictureFile, blank = 
     await takeIn(rt, file);
     rt.savedPicture = undefined;
     rt.loading = null;
-    // If nothing else was painted into the bitmap, the next save can write the loaded file again instead of encoding
+    // If the bitmap contains only the loaded picture, the next save can write the loaded file again instead of encoding
     // the bitmap.
     const isFileReusable = blank && rt.encoded === picture && file.type === "image/png";
     redrawIfNeeded(rt);
@@ -255,7 +255,10 @@ const encodedPicture = (rt: LayerRuntime): PictureFile => (rt.encoded ??= pictur
 const pictureToLoad = (rt: LayerRuntime): PictureFile | null =>
   rt.savedPicture && (rt.dormant || isBlank(rt)) ? rt.savedPicture : null;
 
-/** Returns the picture to save. As long as the picture stays unchanged, the same object is returned. */
+/**
+ * Returns the picture to save: the saved picture if the bitmap doesn't contain it yet, otherwise what the drawing shows
+ * now. As long as the picture stays unchanged, the same object is returned.
+ */
 export function pictureToSave(rt: LayerRuntime): SavedPicture {
   const known = pictureToLoad(rt) ?? (rt.savedPicture ? null : rt.encoded);
   if (known) return known;

@@ -191,8 +191,9 @@ export class StrokeView {
     if (known && areaOf(union(known.at, shownBox)) === areaOf(known.at)) return known;
     this.release();
     const bitmapBox = boundsOf(target);
-    // If the stroke extends beyond the bitmap, make the cached picture large enough for everything that the stroke
-    // may still reach (`room`). Otherwise the cached picture would be replaced again and again during the stroke.
+    // The cached picture (`#whole`) shows the bitmap with the stroke. If the stroke extends beyond the bitmap, make the
+    // cached picture large enough for everything that the stroke may still reach (`room`). Otherwise it would be
+    // replaced again and again during the stroke.
     const cachedBox = areaOf(shownBox) > areaOf(bitmapBox) ? room : bitmapBox;
     const canvas = views.lend(cachedBox.x1 - cachedBox.x0, cachedBox.y1 - cachedBox.y0);
     canvas.getContext("2d")!.drawImage(target, -cachedBox.x0, -cachedBox.y0);

@@ -31,6 +31,7 @@ const MAX_DECODERS = 2;
 /** Milliseconds after which storing a picture is tried again if it has failed. */
 const RETRY_MS = 60_000;
 
+/** Whether the layer is a freeze frame. Only freeze frames have the function `freezeReady`. */
 const isFrozen = (rt: LayerRuntime | undefined): boolean => Boolean(rt?.freezeReady);
 
 const usedBytes = ({ freezeCanvas }: LayerRuntime): number => (freezeCanvas ? canvasBytes(freezeCanvas) : 0);
@@ -152,7 +153,7 @@ App.on("freeze:captured", () => {
 
 for (const event of ["project:changed", "time:changed"] as const) App.on(event, tidySoon);
 
-// Right after playback starts, the next freeze frame may be needed.
+// Right after playback starts, the next freeze frame may be needed, so read its picture at once.
 App.on("play:state", ({ playing }) => playing && tidy());
 
 App.on("layer:left", (rt) => {

@@ -67,7 +67,7 @@ function previewPicture(layer: Layer, t: number): CanvasImageSource | null {
   return picture || null;
 }
 
-/** Returns the video element, or the picture that was decoded because the element can't show it. */
+/** Returns the video element, or the separately decoded picture (`held`) if the element can't show the present time. */
 function elementPicture({ rt }: Layer): CanvasImageSource | null {
   const { video, held } = rt;
   if (!video || taintsCanvas(video)) return held?.picture ?? null;

@@ -63,8 +63,8 @@ async function showDecoded(rt: LayerRuntime, video: HTMLVideoElement): Promise<v
 }
 
 /**
- * Shows decoded pictures while the playhead is at a time that the video element can't show. During playback the film
- * stays open for the next picture.
+ * Some browsers can't seek to every time of a film. While the playhead is at such a time, shows separately decoded
+ * pictures. During playback the film stays open for the next picture.
  */
 async function followUnreached(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
   const url = video.currentSrc;

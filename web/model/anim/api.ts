@@ -51,8 +51,8 @@ export interface LayerExpression {
    */
   layers?: Record<string, string>;
   /**
-   * Names in the text may mean other layers since the original ones were deleted. This contains the ids of the deleted
-   * layers, with the same keys as `layers`. If a deleted layer is pasted back, its name means this layer again.
+   * Ids of deleted layers that the text named, with the same keys as `layers`. Their names may mean other layers now.
+   * If a deleted layer is pasted back, its name means this layer again.
    */
   deleted?: Record<string, string>;
   /** Ids of the compositions that the text names, by calls such as `comp("Cảnh 2")`. */

@@ -3,7 +3,8 @@ import type { Layer } from "../../core/records";
 import { stateModifiers } from "../../core/registry";
 import { Anim } from "./api";
 
-const STATE: Record<string, keyof LayerState> = { rotation: "rot" };
+/** The fields of `LayerState` that have another name than their property. */
+const STATE_FIELDS: Record<string, keyof LayerState> = { rotation: "rot" };
 
 /** Whether anything besides keyframes, such as an expression or a sound, changes one of these properties. */
 export const isDriven = (layer: Layer, props: readonly string[]): boolean =>
@@ -11,7 +12,7 @@ export const isDriven = (layer: Layer, props: readonly string[]): boolean =>
   stateModifiers
     .sorted()
     .some(({ changes }) =>
-      changes?.(layer).some((what) => props.some((prop) => what === (STATE[prop] ?? prop))),
+      changes?.(layer).some((field) => props.some((prop) => field === (STATE_FIELDS[prop] ?? prop))),
     );
 
 const PROPS_AROUND_ANCHOR = ["rotation", "scale"];

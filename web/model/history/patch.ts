@@ -43,16 +43,18 @@ function changedColumns(one: ImageData, other: ImageData): Set<number> {
 
 /**
  * One changed rectangle of a drawing's bitmap, for undo and redo. While the user is idle, the change is compressed.
- * Only the pixels for the next step are kept then: the old pixels for an undo or, after this undo, the new pixels for
- * a redo.
+ * From then on, only the pixels for the next step are kept: the old pixels for an undo or, after this undo, the new
+ * pixels for a redo.
  */
 class Change {
   readonly #x: number;
   readonly #y: number;
   /** The complete pictures before and after the change; null once they have been compressed into tiles. */
   #whole: PixelChange | null = null;
+  /** The first row of pixels that isn't compressed yet. */
   #row = 0;
   #tiles: Tile[] = [];
+  /** False after an undo, until the change is redone. */
   #isDone = true;
 
   constructor(change: PixelChange | KeptPixels) {

@@ -155,8 +155,8 @@ export const steps = {
   },
 
   /**
-   * Does nothing while an edit is open, because this edit is based on the present state of the document and will delete
-   * the redo steps when it ends.
+   * Redoes the step that was undone last. Does nothing while an edit is open: this edit is based on the present state
+   * of the document, and will delete the redo steps when it ends.
    */
   redo(): void {
     if (!isEditing()) runNewest("redo", "Làm lại: ");

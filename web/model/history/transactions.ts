@@ -165,9 +165,9 @@ class Transaction implements HistoryTx {
   };
 
   /**
-   * Ends the transaction early, for example because the user presses undo. Its changes stay. They become an undo
-   * step, unless another feature has added a step since the transaction began: undoing this transaction would then
-   * also undo that step.
+   * Ends the transaction early, for example because the user presses undo. The document keeps what was changed so far.
+   * This becomes an undo step, unless another feature has added a step since the transaction began: undoing this
+   * transaction would then also undo that step.
    */
   interrupt(): void {
     if (History.undoStack.at(-1) === this.#newestStepBefore) this.commit();

@@ -89,8 +89,8 @@ export const entering = {
     const time = ceilToFrame(timeOutside(), Inplace.dispComp().fps);
     Inplace.st = null;
     openAt(st.hostId, time, App.state.selection);
-    // `bump` clears the cached transform between the nested composition and the outer one. `_emit` does this too, and
-    // also emits events, so that the rest of the program notices the change.
+    // Clear the cached transform between the nested composition and the outer one. `_emit` does this too, and also
+    // tells the rest of the program about the change.
     if (silent) Inplace.bump();
     else Inplace._emit();
     return true;

@@ -55,7 +55,7 @@ export function outermost(layers: readonly Layer[], t: number, prop: PlaceProp =
 
 /**
  * When all `layers` are edited together, only the outermost ones are changed, and the layers attached to them follow.
- * Returns the one that must be changed so that `layer`, one of them, changes too. This may be `layer` itself.
+ * Returns the outermost of the `layers` that moves `layer` along, or `layer` itself if none does.
  */
 export const outermostFor = (layer: Layer, layers: readonly Layer[], t: number): Layer =>
   App.Renderer.carriersOf(layer, t).findLast((carrier) => layers.includes(carrier)) ?? layer;

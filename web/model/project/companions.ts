@@ -10,7 +10,8 @@ export const companions = {
   ): Layer[] {
     const known = new Set(all);
     const gathered = new Set(layers.filter((layer) => known.has(layer)));
-    // Each added layer may require further layers, so repeat until no layer is added.
+    // `companionKinds` finds the layers that must stay together with the gathered ones. An added layer may have such
+    // companions too, so repeat until no layer is added.
     for (let before = 0; gathered.size > before; ) {
       before = gathered.size;
       companionKinds.each((entry) => {

@@ -144,7 +144,10 @@ export function growStart(layer: Layer, fps: number, from: number): void {
   if (from <= start) layer.fadeIn = fadeIn;
 }
 
-/** Gives a layer the length that it had before its composition was cut. */
+/**
+ * When a clip is cut, the nested composition that it shows is cut too, which shortens layers. Gives such a layer its
+ * old length again.
+ */
 export function makeWhole(layer: Layer, comp: Composition): void {
   if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, Number.POSITIVE_INFINITY);
   if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, Number.NEGATIVE_INFINITY);

@@ -18,8 +18,8 @@ export interface CopiedKeyframe {
   prop: string;
   source: Keyframe;
   /**
-   * The part of the cut clip that received the keyframe. This is either `layer` itself, or the clip that shows the
-   * nested composition in which `layer` lies.
+   * The later part of the cut clip. This is either `layer` itself, or the layer that shows the nested composition in
+   * which `layer` lies.
    */
   clip: Layer;
 }
@@ -78,8 +78,8 @@ interface Span {
 
 /**
  * Copies the keyframes of a movement from one layer (`from`) to another (`layer`), `by` seconds later. Keyframes that
- * are already there are replaced. Unless `fixed` is set, the values are shifted, so that `layer` moves from its own
- * position and not from that of the other layer.
+ * are already there are replaced. Unless `fixed` is set, all values are shifted, so that `layer` keeps its own value at
+ * the start or end of the movement (`rest`).
  */
 function copyOnto(
   layer: Layer,
@@ -186,7 +186,8 @@ export function continueMovement(
     );
     if (end === undefined) lengthen(there.comp.id, to + by, { host: clip });
   }
-  // The movement is only visible in later parts of the cut clip, so delete its keyframes in the first part.
+  // If the movement begins after the end of `host`, the first part of the cut clip, it is only visible in later parts.
+  // So delete its keyframes in the first part.
   if (end === undefined && made.length && from > timeInside([host], Project.layerEnd(host)) - TOLERANCE)
     deleteKeys(movements, keys);
   return made;

@@ -56,8 +56,8 @@ interface LengthenOptions {
 }
 
 /**
- * Called after a composition was lengthened. Also lengthens the layers that filled the composition until its old end,
- * or until the end of the part that the clip `host` shows.
+ * Called after a composition was lengthened. Also lengthens those of its layers that lasted until its old end, or until
+ * the last moment that is visible through the clip `host`.
  */
 function lengthenLayers(layers: readonly Layer[], host: Layer, oldEnd: number, newEnd: number): void {
   const visibleEnd = timeInside([host], Project.layerEnd(host));

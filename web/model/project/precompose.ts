@@ -91,13 +91,14 @@ function trimToComp(clip: Layer, duration: number): void {
  * isn't in the other composition.
  */
 function copyAcross(layer: Layer, from: string, to: string, insert: (copy: Layer) => void): Layer {
-  const [settle] = Project.withComp(from, () => rememberPlaces([layer]));
+  const [moveToOldPlace] = Project.withComp(from, () => rememberPlaces([layer]));
   return Project.withComp(to, () => {
-    const idThere: RefMaps["layer"] = (id, ifUncopied) =>
+    // The copy keeps references to layers of other compositions only if they work across compositions.
+    const idAfterCopy: RefMaps["layer"] = (id, ifUncopied) =>
       App.getLayer(id) || (ifUncopied && ifUncopied !== "together") ? id : null;
-    const [copy] = Project.copyLayers([layer], { outside: { layer: idThere } }) as [Layer];
+    const [copy] = Project.copyLayers([layer], { outside: { layer: idAfterCopy } }) as [Layer];
     insert(copy);
-    settle!(copy);
+    moveToOldPlace!(copy);
     return copy;
   });
 }

@@ -52,8 +52,8 @@ const standsFor = (layer: Layer, original: Layer): boolean =>
   );
 
 /**
- * Tells for each end of the clip's composition whether another part of the cut clip still contains what was cut off
- * there.
+ * The clip is one part of a cut clip, and its composition was cut with it. Tells for each end of the composition
+ * whether another part still shows what was cut off at this end.
  */
 function otherPartsHave(clip: Layer): Sides {
   const { from, to } = limitsOf(compIn(clip)!.comp);
@@ -68,10 +68,11 @@ function otherPartsHave(clip: Layer): Sides {
  */
 function hasNewBeyond(side: keyof Sides, { comp, layers }: CompData, whole: CompData): boolean {
   const { from, to } = limitsOf(comp);
-  // A new ending often begins on the last visible frame, because users see nothing after it.
+  // Layers that the user adds as a new ending often begin on the last visible frame, because users see nothing after
+  // it.
   const last = floorToFrame(to - util.timeOfFrame(1), comp.fps);
   const first = ceilToFrame(from + util.timeOfFrame(1), comp.fps);
-  const isBeyond = (layer: Layer) => {
+  const isBeyondCut = (layer: Layer) => {
     const [start, end] = [layer.start, Project.layerEnd(layer)];
     return side === "to"
       ? start > last - TOLERANCE && end > to + TOLERANCE
@@ -79,7 +80,7 @@ function hasNewBeyond(side: keyof Sides, { comp, layers }: CompData, whole: Comp
   };
   const isNew = (layer: Layer) =>
     isVisual(layer) && !whole.layers.some((original) => standsFor(layer, original));
-  return layers.some((layer) => isBeyond(layer) && isNew(layer));
+  return layers.some((layer) => isBeyondCut(layer) && isNew(layer));
 }
 
 /**
@@ -137,9 +138,9 @@ const hiddenCompsIn = (layers: readonly Layer[]): string[] =>
   [...compsWithin(layers.flatMap((layer) => hostedComp(layer) ?? []))].filter(isHidden);
 
 /**
- * Each part of a cut clip shows its own copies of nested compositions. Returns the copy that corresponds to the
- * composition `id`, in the part that contains the composition `home`. If `id` isn't a hidden copy, returns the
- * composition `id` itself.
+ * Each part of a cut clip shows its own copies of nested compositions. If `id` is such a copy, and hidden, returns the
+ * corresponding copy in the part to which the composition `home` belongs. Otherwise returns the composition `id`
+ * itself.
  */
 function correspondingComp(id: string | null, home: string): CompData | null | undefined {
   if (!isHidden(id)) return Project.getCompData(id);
@@ -172,8 +173,8 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
   const isDeleted = (layer: Layer) =>
     [...neededBefore].some((one) => isCounterpart(one, layer)) &&
     !layers.some((one) => standsFor(one, layer));
-  // The user may have nested this composition in another one after the cut. A layer that shows the other one can't be
-  // restored here, because the composition would then contain itself.
+  // Since this composition was cut, the user may have nested it in another one. Layers that show that outer composition
+  // can't be restored here, because this composition would then contain itself.
   const isAround = (layer: Layer) => Project.compUses(hostedComp(layer) ?? "", data.comp.id);
   const originals = whole.layers.filter(
     (layer) => neededNow.has(layer) && !neededBefore.has(layer) && !isDeleted(layer) && !isAround(layer),
@@ -238,7 +239,8 @@ function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
       to: grows.to ? to : before.to,
     });
   }
-  // A hidden copy may show compositions that the user also sees elsewhere. These must not change here.
+  // A hidden copy may show compositions that the user also sees elsewhere. Those compositions must not change when only
+  // the hidden copy is extended.
   const mayGrow = (layer: Layer) => !comp.hidden || isHidden(hostedComp(layer));
   for (const layer of layers) if (mayGrow(layer)) regrowInside(layer, kept);
   Tracks.normalize(layers, comp);

@@ -131,6 +131,7 @@ export function showAs(layer: Layer, prop: PlaceProp, goal: readonly number[], t
   changeAll(layer, prop, (value) => applyCorrection(prop, value, firstChange));
   const reached = shownPlace(layer, t)[prop];
   if (!correctionBetween(prop, reached, goal, correction)) return;
+  // `arrived` is how much of the first change has become visible. Divided by this number, the change reaches the goal.
   const rest = firstChange.map((by, i) => {
     const arrived = (changeBetween(start[i]!, reached[i]!) - noChange) / (by - noChange);
     return undoChange(Math.abs(arrived) > MIN_EFFECT ? noChange + (by - noChange) / arrived : noChange, by);

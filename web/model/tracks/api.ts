@@ -20,9 +20,11 @@ export interface TracksApi {
   EPS: number;
   /** Layer types that count as one kind ("still"), so that their clips can share a timeline row. */
   STILL: string[];
-  /** The 16 label colours for clips, with their names. */
+  /** The 16 label colours for clips (`c`), with their names (`n`). */
   LABELS: { n: string; c: string }[];
+  /** Returns the kind of a layer. Only clips of the same kind share a timeline row. */
   kindOf(typeOrLayer: string | Layer): string;
+  /** Returns the rows of the timeline with their clips. */
   rows(layers?: Layer[]): Row[];
   rowById(rowId: string, layers?: Layer[]): Row | null;
   clipsOf(rowId: string, layers?: Layer[]): Layer[];

@@ -45,9 +45,9 @@ export function newRowLike(
 }
 
 /**
- * Called after clips were copied from a timeline row whose parent or matte is the row `row`. Returns the row that
- * becomes the parent or matte of the copies. If the clips of `row` were copied too, this is a row with all their
- * copies. Otherwise it is `row` itself, or undefined if `row` no longer exists or is in another composition.
+ * Called after clips were copied whose timeline row has the row `row` as its parent or matte. Returns the row that
+ * becomes the parent or matte of the copies. If the clips in `row` were copied too, this is the row with their copies.
+ * Otherwise it is `row` itself, or undefined if `row` no longer exists or is in another composition.
  *
  * `clipIdsBefore`: ids of the clips that `row` contained before. `copies`: copies of these clips. `isHome`: whether the
  * copies are in the composition of the original clips.
@@ -114,10 +114,11 @@ function currentLinks(rows: readonly (string | undefined)[]) {
 }
 
 /**
- * Call this before `layers` are copied, and the returned function afterwards. The returned function gives the
- * timeline rows of the copies the same parents and mattes as the rows of the original layers.
+ * Call this before `layers` are copied, and the returned function afterwards. The returned function gives the timeline
+ * rows of the copies the same parents and mattes as the rows of the original layers.
  *
- * The clipboard keeps the returned function, also after the project is closed, so it refers to no layers.
+ * The clipboard keeps the returned function even after the project is closed. So the function contains only ids, and
+ * the memory of the layers can be freed.
  */
 export function rememberRowLinks(layers: readonly Layer[]): RowLinker {
   const sourceRows = layers.map(({ row }) => row);
@@ -137,8 +138,9 @@ export function rememberRowLinks(layers: readonly Layer[]): RowLinker {
       const parentRow = parent && rows.get(parent);
       if (!copy?.row) continue;
       if (matteRow) Tracks._setMeta(copy.row, "matte", { ...matte, row: matteRow });
-      // The copy may begin at a time when the parent's row shows another clip. Following this clip would move the
-      // copy away from its place, so a copy at another time isn't linked to the original parent row.
+      // If the copy begins at another time than the original clip (`isShifted`), the parent row may show another clip
+      // there. Following this clip would move the copy away from its place, so the copy isn't linked to the original
+      // parent row.
       if (parentRow && !(isShifted && parentRow === parent)) Tracks._setMeta(copy.row, "parent", parentRow);
     }
   };

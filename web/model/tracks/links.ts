@@ -24,13 +24,13 @@ function setClipParent(clip: Layer, parent: Layer | null, compensate?: boolean):
  * Attaches a clip to the parent of its timeline row, for example after the clip was moved to this row. The clip's
  * picture stays in place at the clip's start.
  *
- * The row's parent already moves all clips of the row. To find out where the clip was before, `meta.parent` is
- * removed for a moment.
+ * The row's parent (`meta.parent`) moves all clips of the row at once, also this new one. It is removed for a moment,
+ * to find out where the clip was before.
  */
 function joinParent(clip: Layer, parent: Layer, meta: RowMeta, comp: Composition): void {
   const { state } = App;
   const { time } = state;
-  const row = meta.parent;
+  const parentRow = meta.parent;
   delete meta.parent;
   state.time = clip.start;
   try {
@@ -39,7 +39,7 @@ function joinParent(clip: Layer, parent: Layer, meta: RowMeta, comp: Composition
     } else setClipParent(clip, parent, true);
   } finally {
     state.time = time;
-    meta.parent = row;
+    meta.parent = parentRow;
   }
 }
 

@@ -43,8 +43,8 @@ timelineParts.add({
   id: "arrivals",
   order: 50,
   attach(tl) {
-    let known = contentOf(tl);
-    let opened = false;
+    let lastContent = contentOf(tl);
+    let isJustOpened = false;
     /**
      * Whether the running drag has added clips, as a brush stroke on a new layer does. The timeline shows these clips
      * when the drag has ended.
@@ -53,15 +53,15 @@ timelineParts.add({
 
     const showNewClips = () => {
       if (!tl.inst.alive || tl.inst.stale || seenWidth(tl) <= 0) return;
-      const before = known;
-      known = contentOf(tl);
+      const before = lastContent;
+      lastContent = contentOf(tl);
       const added = tl.inComp(() => App.project.layers.filter(({ id }) => !before.clips.has(id))) ?? [];
-      const isArrival = !opened && before.comp === known.comp && added.length > 0;
-      if (opened) tl.scroll.scrollTop = 0;
-      if (opened || (isArrival && needsZoomOut(tl, added, before))) tl.api.fit();
-      opened = false;
+      const hasNewClips = !isJustOpened && before.comp === lastContent.comp && added.length > 0;
+      if (isJustOpened) tl.scroll.scrollTop = 0;
+      if (isJustOpened || (hasNewClips && needsZoomOut(tl, added, before))) tl.api.fit();
+      isJustOpened = false;
       // The row can only be scrolled to after it was drawn.
-      if (isArrival) setTimeout(() => tl.inst.alive && scrollToRow(tl, added[0]!));
+      if (hasNewClips) setTimeout(() => tl.inst.alive && scrollToRow(tl, added[0]!));
     };
     // The zoom is adapted before the rows are drawn, since drawing them twice takes long in large projects.
     const schedule = () => {
@@ -69,13 +69,13 @@ timelineParts.add({
       tl.api.schedule();
     };
     tl.on("project:loaded", () => {
-      opened = true;
+      isJustOpened = true;
       schedule();
     });
     tl.on("project:changed", ({ structure, restored, reset }) => {
-      if (restored || reset) known = contentOf(tl);
+      if (restored || reset) lastContent = contentOf(tl);
       // An empty project starts with the standard zoom, not with the zoom of the previous project.
-      if (reset && !known.clips.size) {
+      if (reset && !lastContent.clips.size) {
         tl.api.setPps(START_PPS);
         tl.scroll.scrollLeft = 0;
       } else if (structure && dragNumber()) addedByDrag = true;

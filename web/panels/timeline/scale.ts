@@ -16,11 +16,11 @@ export function headW(tl: TimelineView): number {
 export const seenWidth = (tl: TimelineView): number => tl.scroll.clientWidth - headW(tl);
 
 /**
- * Returns when the composition that the user is editing starts in the composition that this timeline shows, in
- * seconds. Returns 0 if both are the same.
+ * While the user edits a nested composition in place, this timeline may show the outer composition. Returns when the
+ * nested composition starts there, in seconds. Otherwise returns 0.
  *
- * `st` describes the edited nested composition. `st.temp` means that the program has only opened it for a moment, so
- * the user isn't editing it.
+ * `st` describes the edited nested composition. With `st.temp`, the program has only opened it for a moment, so the
+ * user isn't editing it.
  */
 function nestedStart(tl: TimelineView): number {
   const { st } = Inplace;

@@ -171,9 +171,12 @@ export interface RecordApi {
   captureBlockReason(): string | null;
   /** Returns a message for the user that explains an error of the browser's `getDisplayMedia`. */
   explainGdmError(error?: unknown): string;
+  /** Whether this device can capture the screen. Unlike `supported`, this is always false on iPhones and iPads. */
   available(): boolean;
+  /** Whether the browser has a function for capturing the screen. */
   supported(): boolean;
   isIos(): boolean;
+  /** Whether the page was loaded over an insecure connection. Browsers then block the capture. */
   insecureWeb(): boolean;
   /**
    * `hideMain` hides the editor's own window during a capture, and `restoreMain` shows it again. Both do nothing in a
@@ -189,8 +192,11 @@ export interface RecordApi {
   getRegion(): CaptureRegion | null;
   setRegion(region: CaptureRegion | null): CaptureRegion | null;
   pickRegion(video: FrameSource, context: PickContext): Promise<RegionChoice>;
+  /** Lets the user choose the region in a separate window of the desktop program. */
   pickRegionNative(video: FrameSource, context: PickContext): Promise<RegionChoice>;
+  /** Lets the user choose the region on a still picture of the screen, in the editor's own window. */
   pickRegionFrozen(video: FrameSource, context?: PickContext): Promise<RegionChoice>;
+  /** Returns the present picture of the captured screen as a data URL. */
   grabFrozenDataUrl(video: FrameSource, type?: string, quality?: number): string;
   sizeLabel(width: number, height: number, scale?: number): string;
 

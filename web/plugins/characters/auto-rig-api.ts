@@ -122,13 +122,17 @@ export interface RigPlan {
   /** Layers that are named like a body part but aren't used, because another layer was chosen for this part. */
   dup: Layer[];
   others: Layer[];
-  /** Layers that aren't used as body parts but lie on one, such as a hat. Rigging attaches them to this part. */
+  /** Layers that aren't body parts but lie on one, such as a hat, each with the part to which rigging attaches it. */
   worn: Map<Layer, PartName>;
+  /** Number of body parts for which a layer was found. */
   count: number;
   height: number;
+  /** Height of the head as a fraction of the character's height. */
   headRatio: number;
+  /** The skeleton that fits these proportions. */
   suggest: SkeletonKind;
   root: PartName | null;
+  /** Whether enough body parts were found for rigging. */
   usable: boolean;
 }
 

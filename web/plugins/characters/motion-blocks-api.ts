@@ -82,10 +82,7 @@ export interface CaptureRequest<T> {
   /** Writes the keyframes of the motion. This makes an undo step of its own. */
   run(): T;
   owner: Layer | null | ((result: T) => Layer | null | undefined);
-  /**
-   * Strength of the new motion in percent. With 50, the layers move only half as far as in the keyframes that `run`
-   * writes.
-   */
+  /** Strength of the new motion in percent. With 50, all its movements are half as large. */
   amp?: number | string | null;
   name?: string;
 }

@@ -36,7 +36,11 @@ export interface QuickDrawApi {
   holdEnabled(event: Pick<ToolEvent, "raw">, kind: BrushKind): boolean;
   /** Returns the visible colour at a point of the composition, or null outside its frame. */
   sample(x: number, y: number): string | null;
+  /** Starts to pick a colour after a long press. */
   startHoldPick(press: PressPoint, kind: BrushKind): void;
+  /**
+   * Called when the user presses a brush or eraser. Returns true if this starts a quick gesture instead of a stroke.
+   */
   down(event: ToolEvent, kind: BrushKind): boolean;
   move(event: ToolEvent): void;
   up(event?: ToolEvent): void;

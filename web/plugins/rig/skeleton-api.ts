@@ -187,9 +187,11 @@ export interface SkeletonApi {
   // Structure and pose of the skeleton.
   isSkeleton(layer: Pick<Layer, "type"> | null | undefined): boolean;
   BONES: readonly BoneDef[];
-  /** The definition of each bone, by bone id. */
+  /** The definitions in `BONES`, by bone id. */
   BY: Readonly<Record<string, BoneDef>>;
+  /** The directions from which a skeleton can be seen: from the front, from the side, and between them. */
   VIEWS: readonly ViewDef[];
+  /** The usual positions of all joints in each view. */
   PRESETS: Readonly<Record<ViewId, Joints>>;
   /** The bone that corresponds to each standard body part of a character. */
   PART2BONE: Readonly<Record<string, string>>;
@@ -241,6 +243,9 @@ export interface SkeletonApi {
   isHard(layer: Layer): boolean;
   /** Returns the position to which a bone has moved the pin, or null if no bone moves the pin. */
   pinNow(layer: Layer, pin: { bone?: PinBone }, t: number): Pair | null;
+  /**
+   * Remembers where the attached pictures are. After the joints were edited, `rebindAttached` moves them back there.
+   */
   captureBindings(skeleton: Layer | null, t?: number): FrozenBindings;
   rebindAttached(skeleton: Layer | null, frozen: FrozenBindings | null, t?: number): void;
   /** Changes the z-order: pictures on the near side of the body come in front of those on the far side. */

@@ -170,7 +170,9 @@ export interface ShapeApi {
   groupHook: GroupHook | null;
   /** Returns the transform from the path to the composition. */
   pathMatrix(layer: Layer, path: EditablePath, t: number): Matrix;
+  /** Converts a curved path to points that are connected by straight lines. */
   flatten(path: FlatPath, closed: boolean): readonly PathPoint[];
+  /** Returns which parts of a trimmed path are drawn, as fractions of its length from 0 to 1. */
   trimRanges(start: number, end: number, offset: number, closed: boolean): [number, number][];
   /** Returns the look of a group, by default of the root group. */
   styleAt(layer: Layer, t: number, group?: ShapeGroupEntry): ShapeStyle;

@@ -28,8 +28,7 @@ export const forgetContent = (target: ProjectTarget): boolean => lastSeen.delete
  *
  * "same": unchanged since this page, or an earlier session of the same project, has read or written it.
  *
- * "unknown": the file can't be read now, or this page doesn't know its earlier state, for example after
- * `forgetContent`.
+ * "unknown": the file can't be read now, or this page doesn't know how it was before.
  */
 export type FileState = "same" | "changed" | "gone" | "unknown";
 

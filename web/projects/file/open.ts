@@ -63,6 +63,7 @@ async function openPackage(
   box.set(0.3, "Đọc project.json");
   const { json, isIntact } = await readDocument(file, zip);
   box.signal.throwIfAborted();
+  // Pictures with endlessly nested shapes would block the page.
   const hasEndless = await leaveOutEndless(json, zip);
   const contents = contentsOf(json);
   const count = json.media?.length ?? 0;

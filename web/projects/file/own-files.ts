@@ -11,9 +11,11 @@ import { ProjectFile, type ProjectTarget } from "./api";
 import { forgetContent, stateOf } from "./on-disk";
 
 interface OwnFiles {
+  /** Identifies the project to which these files belong. */
   mark: symbol;
   /** Names of the files from which the project was opened or its media were read. */
   sources: Set<string>;
+  /** The file that `giveUp` was called for last. */
   givenUp: ProjectTarget | null;
 }
 
@@ -43,9 +45,9 @@ export function giveUp(target: ProjectTarget): void {
 export const givenUpFile = (): ProjectTarget | null => ownFiles().givenUp;
 
 /**
- * Whether nobody loses anything if the project's last file is replaced. Browsers empty it as soon as the user chooses it,
- * so the library must contain the whole project. The desktop window only replaces it when the new file is finished, so it
- * is enough that no medium is missing.
+ * Whether the file to which the project was saved last can be replaced without losing anything. Browsers empty a file
+ * as soon as the user chooses it for saving, so the library must contain the whole project. The desktop window only
+ * replaces the file when the new one is finished, so it is enough that no medium is missing.
  */
 async function isExpendable(target: ProjectTarget): Promise<boolean> {
   const state = await stateOf(target);

@@ -144,18 +144,15 @@ leaveSteps.add({
     if (isWritten() && !isCopying) return true;
     const willSucceed = canSave() && !session.failure && !hasNothingToStore();
     void Projects.save();
-    // If changes would be lost, keep the page open until the save is complete. A browser then asks the user whether
-    // to leave the page. The desktop window waits without a question and closes after the save.
-    //
-    // If the save is known to fail, return false, so that a recovery copy is written instead.
-    const isSaved = willSucceed && (App.state.dirty || isCopying || App.env.kind === "desktop");
-    // Films of other projects may still be on their way into the library, even if the open project is empty.
-    if (isSaved || isCopying) {
+    // If the save is known to fail, return false. Another step then stores a copy of the project for recovery.
+    const willBeSaved = willSucceed && (App.state.dirty || isCopying || App.env.kind === "desktop");
+    // The library may still be copying films of other projects, even if the open project is empty.
+    if (willBeSaved || isCopying) {
       event.preventDefault();
       event.returnValue = "";
     }
-    // Returning true skips the recovery copy.
-    return isSaved;
+    // If this is true, no copy for recovery is needed.
+    return willBeSaved;
   },
   // When the user closes the window, the usual question says that only the last seconds may be unsaved. While saving
   // fails, more changes would be lost, so ask another question.

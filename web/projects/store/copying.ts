@@ -56,11 +56,14 @@ async function fail(one: PendingFile, error: unknown): Promise<void> {
   if (!(await isStillListed(one))) pending.delete(one.key);
 }
 
-/** Whether the library has copied a film as it was when the copying began. `sample`: parts of the film at that time. */
+/**
+ * Whether the library's copy shows the film as it was when the copying began. `sample`: parts of the film at that time.
+ */
 async function isFaithful(copy: Blob, source: Blob, sample: Blob): Promise<boolean> {
   if (!(await isWhole(copy))) return false;
-  // Browsers refuse to read a file that has changed. If the film was deleted or replaced by another file, the copy may
-  // still be right. If another program has written into the film, the copy is a mix of old and new.
+  // Browsers refuse to read a file that has changed. So if the film can still be read, the copy is right. If the film
+  // was deleted or replaced by another file, the copy may still be right too. But if another program has written into
+  // the film, the copy is a mix of old and new.
   return (await readable(source)) || sameBytes(await sampleOf(copy), sample);
 }
 
@@ -88,18 +91,18 @@ async function addChecked(
 }
 
 /**
- * Copies files into the library. Saving the project to a file interrupts the copying of media that may be read from this
- * file. The copying then starts again from the new file. If an original is removed or changed meanwhile, it starts again
- * from the project file.
+ * Copies files into the library. Saving the project to a file interrupts the copying of media that may be read from
+ * this file. The copying then starts again from the new file. If an original file is removed or changed meanwhile, the
+ * library copies the medium from the project file instead.
  */
 async function copyFiles(project: string, group: readonly PendingFile[]): Promise<void> {
   await mayRead();
   const signal = replacementSignal();
   const sources = await Promise.all(group.map(sourceOf));
   const files = new Map(group.map(({ key, record }, i) => [key, { ...record, blob: sources[i]! }]));
-  const mayStayOpen = sources.every(isOriginal);
+  const areAllOriginals = sources.every(isOriginal);
   try {
-    await addChecked(project, files, mayStayOpen ? undefined : signal);
+    await addChecked(project, files, areAllOriginals ? undefined : signal);
   } catch (error) {
     // The user may have removed or replaced some of these media meanwhile.
     const left = group.filter((one) => pending.get(one.key) === one);

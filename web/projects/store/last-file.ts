@@ -42,8 +42,8 @@ interface LastFile {
 }
 
 /**
- * Replaces the record `LastFile` when its project is deleted from the library. The file may then be the only copy of
- * the project, so its name must not be proposed for other projects.
+ * The name of the file to which a deleted project was saved last. This file may be the only copy of the project, so its
+ * name must not be proposed for other projects. The record replaces the project's `LastFile`.
  */
 interface LeftFile {
   target?: undefined;
@@ -134,7 +134,10 @@ function forget(project: string): Promise<void> {
   return change(project, ({ target }) => ({ name: target.name }));
 }
 
-/** Call this when another file was linked to a medium: the project's last file contains the earlier one. */
+/**
+ * Call this when the user has replaced the file of a medium. The project file still contains the earlier one, so its
+ * checksum is removed from the project's record.
+ */
 function forgetContent(project: string, medium: string): Promise<void> {
   return change(project, (found) => {
     const { [medium]: _, ...contents } = found.contents ?? {};

@@ -22,7 +22,7 @@ export const replacing = {
     const films = others.map(presentFile).filter(isNamed);
     if (!films.length) return true;
     const sizes = [...((await archiveAt(target))?.entries.values() ?? [])].map(({ size }) => size);
-    // The new project file will contain the films of the open project. Other projects that use the same films can read
+    // The new file will contain the films of the open project. Other projects that use the same films can then read
     // them from the new file.
     const own = Media.list().flatMap(({ file }) => file ?? []);
     for (const film of films)

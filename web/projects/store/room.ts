@@ -23,7 +23,10 @@ function fitsFile(): boolean {
 
 const KEEP_SOURCES = "Dự án này quá lớn cho một tệp: hãy giữ lại các tệp phim, ảnh và âm thanh gốc.";
 
-/** Returns advice for the user when the library can't store the project. */
+/**
+ * Returns advice for the user when the library can't store the project: to save it to a file, or to keep the original
+ * media if the project is too large for one file.
+ */
 export const adviceToSave = (): string =>
   fitsFile() ? " — hãy Lưu (Ctrl+S) ra tệp .svl." : `. ${KEEP_SOURCES}`;
 

@@ -141,7 +141,7 @@ App.on("projects:copying", () => {
   App.emit("projects:saved", session.known);
 });
 
-// The user was warned about the project that was open then.
+// The warning that saving fails was about the project that was open before. The next project may need a new one.
 App.on("project:changed", ({ reset }) => {
   if (reset) Projects._warned = false;
 });

@@ -61,7 +61,8 @@ export async function readableFile(one: PendingFile): Promise<Blob> {
   const { project, key, record } = one;
   for (const file of [presentFile(one), record.blob]) if (await readable(file)) return file;
   const [found] = await inLastFile(project, [key]);
-  // Only films that were saved or opened with a project file have a checksum.
+  // A different checksum means that the project file contains another film. Only films that were saved or opened with a
+  // project file have a checksum.
   if (found && checksums.get(found.record.blob) === checksums.get(record.blob)) one.record = found.record;
   return one.record.blob;
 }

@@ -25,8 +25,9 @@ export interface SelectedKind extends Actions {
    * the pressed kind, because `pick` has deselected the others.
    */
   order: number;
-  /** Name of these things in messages. */
+  /** Name of the selected things in messages, such as "một thuộc tính". */
   name: string;
+  /** Whether anything of this kind is selected. */
   has(): boolean;
   /** Deselects everything of this kind, if anything is selected. */
   leave(): void;
@@ -83,9 +84,9 @@ export function pickLayers(ids: readonly string[], options?: PickOptions): void 
 }
 
 /**
- * Changes which keyframes are selected. Shortcuts go on acting on the same kind of selected things as before. Only call
- * this after keyframes were deleted, and while the user drags a selection rectangle. Otherwise call `pickKeys`, or
- * `selectKeys` of the timeline for a press.
+ * Changes which keyframes are selected, but not on which kind of selected things shortcuts act. Only call this after
+ * keyframes were deleted, and while the user drags a selection rectangle. Otherwise call `pickKeys`, or `selectKeys` of
+ * the timeline if the user has pressed keyframes.
  */
 export const markKeys = (ids: readonly string[]): void =>
   void Object.assign(App.state, { selectedKeys: [...ids] });

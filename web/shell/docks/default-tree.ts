@@ -52,7 +52,10 @@ export function defaultTree(
 
 const isNear = (a: number, b = Number.NaN) => Math.abs(a - b) < 1e-6;
 
-/** Pairs each node with its counterpart in another tree. Returns null if the trees have different shapes. */
+/**
+ * Pairs each node of a layout with its counterpart in another one. Returns null if the layouts differ. A node with `t`
+ * "g" is a group of panels, any other is divided into the nodes `kids`.
+ */
 function pairNodes(a: DockNode, b: DockNode): [DockNode, DockNode][] | null {
   if (a.t === "g" || b.t === "g") return a.t === "g" && b.t === "g" && a.slot === b.slot ? [[a, b]] : null;
   if (a.dir !== b.dir || a.kids.length !== b.kids.length) return null;

@@ -215,6 +215,7 @@ export const dispatch = {
       inOrder(() => pressLate(event));
       return;
     }
+    // Programs for typing Vietnamese replace letters by sending key presses. These must not run commands.
     if (isReplacement(event)) return event.preventDefault();
     const isErasingKey = ERASING.includes(combo);
     if (!isErasingKey) runDelayedCommands();

@@ -30,9 +30,10 @@ function upgrade(version = 1): void {
   if (version < 3) Keyboard.migrate3();
 }
 
-/** Stores, exports and imports the user's shortcuts, and upgrades older ones. */
+/** Stores, exports and imports the shortcuts that the user has changed (`overrides`), and upgrades older ones. */
 export const store = {
   overrides: new Map(),
+  /** Shortcuts that were removed because the program now uses their keys itself. */
   migrationNotes: [],
   /** The user's shortcuts for the line tool, which no longer exists; null if there were none. */
   lineNote: null,

@@ -121,11 +121,11 @@ function typingBox(
   });
   // If the text wasn't changed, report no value. The text is only a rounded number, which must not replace the exact
   // one. If several layers are selected, it would also overwrite their different values.
-  let applied = text;
-  onLeave(input, (stays) => {
-    const typed = input.value === applied ? null : input.value;
-    applied = input.value;
-    if (stays) done(typed, true);
+  let lastText = text;
+  onLeave(input, (staysOpen) => {
+    const typed = input.value === lastText ? null : input.value;
+    lastText = input.value;
+    if (staysOpen) done(typed, true);
     else finish(typed, true);
   });
   display.replaceWith(input);

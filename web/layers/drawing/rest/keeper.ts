@@ -46,7 +46,7 @@ const IN_USE_MS = 1000;
 const MAX_EXCESS = 2;
 /** Drawings that become visible within this many seconds do so together. Their times may have rounding errors. */
 const TOGETHER_SECONDS = 0.001;
-/** Milliseconds between a change, for example of the time, and the call of `tidy` that follows it. */
+/** Milliseconds between a change, for example of the time, and the check which drawings must be in memory (`tidy`). */
 const DELAY_MS = { playing: 100, paused: 400 };
 
 /** Milliseconds until a bitmap is tried again if there was no memory for compressing it. */
@@ -86,8 +86,8 @@ function isInUse(rt: LayerRuntime): boolean {
 }
 
 /**
- * Returns how many seconds from now the last drawings of the next scene become visible. `painted` begins with the
- * drawings that are visible first.
+ * Returns how many seconds from now the last drawings of the next scene become visible. `painted` contains the drawings
+ * in the order in which they become visible. `limit`: bytes that all bitmaps may use.
  */
 function secondsOfScene(painted: readonly ExpectedLayer[], limit: number): number {
   const nextCut = painted.find(({ seconds }) => seconds > 0)?.seconds ?? 0;
@@ -198,16 +198,16 @@ function tidy(limit = bitmapLimit()): void {
   const drawings = expectedDrawings();
   const plan = planFor(drawings, limit);
   const isAnyOutdated = forgetOutdated(drawings);
-  const isFull = makeRoom(drawings, plan, limit);
+  const isMemoryFull = makeRoom(drawings, plan, limit);
   // While the user paints, wait: compressing and unpacking drawings could make the stroke stutter.
   const isWaiting = isEditing() && !Engine.playing;
   // Some drawings can be freed a little later, when they are no longer in use.
-  if (isAnyOutdated || (isFull && plan.isAnyInUse) || isWaiting) tidySoon();
-  const wanted = isFull ? plan.due : [...plan.due, ...plan.later];
+  if (isAnyOutdated || (isMemoryFull && plan.isAnyInUse) || isWaiting) tidySoon();
+  const wanted = isMemoryFull ? plan.due : [...plan.due, ...plan.later];
   expectPictures(isWaiting ? [] : wanted.flatMap((drawing) => requestFor(drawing) ?? []));
   // Don't compress bitmaps during playback, which would become slower. Playback creates no bitmaps that would have to
   // be compressed.
-  if (!isFull || isPacking || isWaiting || Engine.playing) return;
+  if (!isMemoryFull || isPacking || isWaiting || Engine.playing) return;
   const next = plan.dispensable.find(canBeCompressed);
   if (next) void compress(next, limit);
 }

@@ -16,6 +16,7 @@ export type Answer = PackedBitmap | ImageBitmap | Blob | null;
 /** If the compressed pixels would need more than this share of the bitmap's memory, compressing isn't worth it. */
 const MAX_SHARE = 0.7;
 
+/** The result of `isBrowserExact`, once it is known. */
 let knownExactness: boolean | undefined;
 
 /**
@@ -59,9 +60,9 @@ async function pack(source: Blob | ImageBitmap, width: number, height: number): 
   const packed = packBitmap(bitmap);
   picture.close();
   const isSmall = packed.bytes.length <= MAX_SHARE * 4 * width * height;
-  // The page discards a bitmap after it was compressed, so compare all of its pixels. A picture file can still be read
-  // again, so one check of the browser is enough for all files: opening a project with hundreds of drawings must not
-  // take long.
+  // The page discards a bitmap after it was compressed, so check that all of its pixels can be restored exactly. A
+  // picture file can still be read again. So it is enough to check once whether this browser keeps colours exactly:
+  // opening a project with hundreds of drawings must not take long.
   const isExact = source instanceof Blob ? isBrowserExact() : isLossless(packed, bitmap);
   if (packed.box === null && !isUsable(bitmap)) {
     // Release the memory, so that the next attempt allocates it anew.

@@ -36,8 +36,8 @@ interface DocumentCopy {
 let lastComps: readonly KeptComp[] = [];
 
 /**
- * Hidden compositions as they were last copied, by their lists of layers. A list that is still the same contains the
- * same layers without any change (see `willChangeHidden`).
+ * The latest copies of hidden compositions, by their lists of layers. While a composition has the same list, none of
+ * its layers has changed: `willChangeHidden` replaces the list before each change.
  */
 const hiddenCopies = new WeakMap<readonly Layer[], KeptComp>();
 
@@ -83,7 +83,8 @@ function changedDisplaySettings(): DisplaySettings {
 
 class Snapshot implements ProjectSnapshot {
   /**
-   * `runtimesByComp`: runtime data of the layers, as one list for each composition in `kept`.
+   * `kept`: copy of the document. `runtimesByComp`: runtime data of the layers, as one list for each composition in
+   * `kept`. `sel`: ids of the selected layers.
    */
   constructor(
     readonly kept: DocumentCopy,

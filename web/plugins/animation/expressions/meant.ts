@@ -170,8 +170,8 @@ class Meaning {
   }
 
   /**
-   * Whether the text alone leads to the same layers as the stored ids. If so, a program that gets only the text
-   * calculates the same values.
+   * Whether the names and numbers in the text lead to the same layers and compositions as the stored ids. If so,
+   * another program, which gets only the text, calculates the same values.
    */
   isClear(): boolean {
     return this.#calls.every((call, i) => {
@@ -228,7 +228,7 @@ export function storeMeanings(before?: LayersBefore): void {
   for (const meaning of meanings) meaning.store();
 }
 
-/** Whether the text of an expression leads to the right layers without the stored ids. */
+/** Whether other programs, which get only the text of an expression and not the stored ids, find the right layers. */
 export function isClear(expression: LayerExpression, home: CompData): boolean {
   return !namesSomething(expression) || new Meaning(expression, home).isClear();
 }

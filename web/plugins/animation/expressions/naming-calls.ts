@@ -23,7 +23,7 @@ export const callText = (kind: NamingCall["kind"], nameOrNumber: NameOrNumber, i
   return inComp === undefined ? `${kind}(${argument})` : `comp("${inComp}").${kind}(${argument})`;
 };
 
-/** Whether a text that `callText` has returned contains the number of a layer. */
+/** Whether a call, written as by `callText`, names its layer by a number, as in `layer(2)`. */
 export const hasNumber = (call: string): boolean => /\(\d[^"()]*\)$/.test(call);
 
 /** Longer expressions only come from damaged files, and are ignored. */

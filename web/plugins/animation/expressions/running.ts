@@ -59,9 +59,8 @@ function addNeedsToCaller(needs: ReadonlySet<string>): void {
 }
 
 /**
- * Evaluates an expression, or returns its cached result. `needs` contains the properties whose expressions were read
- * for a result. If one of them is being evaluated now, the properties depend on each other in a circle, and the
- * cached result would be wrong.
+ * Evaluates an expression, or returns its cached result. The cached result would be wrong if it depends on a property
+ * that is being evaluated now, because the properties then depend on each other in a circle.
  */
 export function evaluateOnce(key: string, moment: string, evaluate: () => Result): Result {
   const cacheKey = `${running.length}|${moment}|${key}`;

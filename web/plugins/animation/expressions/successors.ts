@@ -74,8 +74,8 @@ function latest(id: string): string {
 }
 
 /**
- * Returns the name of the layer that the call has lost. If the expression contains the number of this layer, another
- * layer has this number now, so the name of the deleted layer counts.
+ * Returns the name of the deleted layer to which a call in an expression has referred. If the call contains a number,
+ * another layer has this number now, so this is the last name of the deleted layer.
  */
 export const lostName = ({ call: { nameOrNumber }, id }: LostCall): string | undefined =>
   typeof nameOrNumber === "number" ? deletedLayers.get(latest(id))?.name : nameOrNumber;
@@ -213,7 +213,7 @@ let foundBefore: ReadonlyMap<string, string | undefined> = new Map();
 
 const keyOf = ({ follower, id }: LostCall): string => `${follower.id} ${id}`;
 
-/** Call this before an edit, with all calls that name deleted layers. */
+/** Call this before an edit, with all calls in expressions that name deleted layers. */
 export function noteLostCalls(calls: readonly LostCall[]): void {
   const successors = calls.length ? new Successors(calls, noteLayers()) : null;
   foundBefore = new Map(calls.map((lost) => [keyOf(lost), successors?.of(lost)?.id]));

@@ -32,7 +32,10 @@ function planesOf(format: string, data: Uint8Array, { width, height }: Size): Pl
   return planes;
 }
 
-/** Returns the part of a plane inside a rectangle, which is given in pixels of the whole frame. */
+/**
+ * Video frames store brightness and colours in separate planes. Returns the part of a plane inside a rectangle, which
+ * is given in pixels of the whole frame.
+ */
 function partOf(plane: Plane, { x, y, w, h }: Rect, frameWidth: number): Plane {
   const scale = plane.width / frameWidth;
   const start = plane.start + y * scale * plane.stride + x * scale * plane.valuesPerPixel;

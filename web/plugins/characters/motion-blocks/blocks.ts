@@ -136,8 +136,8 @@ export function dropBlocks(owner: Layer, isRemoved: (id: string) => boolean): vo
 }
 
 /**
- * Copies one motion of a layer (`motion`), together with the settings for its strength (`mstr`). The copy gets the form
- * of a layer, because `MotionBlocks.handOver` moves motions from one layer to another.
+ * Copies one motion of a layer, together with the settings for its strength (`mstr`). Returns the copy as a layer
+ * without any other data, because `MotionBlocks.handOver` moves motions from one layer to another.
  */
 export function singleMotion({ mstr }: Pick<Layer, "mstr">, motion: MotionBlock): Layer {
   const tracks = mstr?.tr?.filter((track) => track.blk === motion.id);

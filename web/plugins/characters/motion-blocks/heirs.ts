@@ -37,8 +37,8 @@ function layersMovedByMotions(): Map<string, Map<Layer, string>> {
     for (const layer of layers) {
       for (const prop in layer.keys) {
         const list = layer.keys[prop]!;
-        // This code runs after every edit, so it must be fast. Neighbouring keyframes usually belong to the same
-        // motion and are looked up only once.
+        // `mb` is the id of the motion to which a keyframe belongs. This code runs after every edit, so it must be
+        // fast. Neighbouring keyframes usually belong to the same motion and are looked up only once.
         let last: string | undefined;
         for (const { mb } of list) {
           if (mb && mb !== last) found.set(mb, (found.get(mb) ?? new Map()).set(layer, id));

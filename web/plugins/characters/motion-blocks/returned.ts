@@ -60,7 +60,7 @@ function join(layer: Layer, compId: string, hidden: BlockRef, keys: readonly Key
     .filter((track) => track.blk === hidden.blk.id && isOwn(track.l))
     .map((track) => ({ ...util.clone(track), c: compId, l: layer.id, blk: blk.id }));
   owner.mstr = { k: mstr?.k ?? 1, ...owner.mstr, tr: [...(owner.mstr?.tr ?? []), ...tracks] };
-  // The user may have made the motion stronger or weaker since the cut.
+  // The user may have made the motion stronger or weaker since its composition was cut.
   for (const track of tracks) rescale(track, strengthOf(owner, track));
 }
 

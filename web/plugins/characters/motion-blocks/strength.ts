@@ -200,8 +200,8 @@ const currentLayer = (layer: Layer | null | undefined): Layer | null =>
   layer?.id ? App.findLayer(layer.id) : null;
 
 /**
- * Returns the factor by which a motion is enlarged: the factor of its layer (`mstr.k`) multiplied by the motion's own
- * factor (`mblk`).
+ * Returns how many times larger than originally the movements of a motion are: the factor for all motions of the layer
+ * (`mstr.k`) multiplied by that for this motion (`k` in `mblk`).
  */
 export function strengthOf({ mstr, mblk }: Layer, { blk: motionId }: StrengthTrack): number {
   return (mstr?.k ?? 1) * (mblk?.find(({ id }) => id === motionId)?.k ?? 1);

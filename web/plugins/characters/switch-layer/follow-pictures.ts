@@ -65,7 +65,8 @@ class PictureComparison {
   }
 
   /**
-   * Returns the picture that a keyframe selects. It may be a deleted picture, in place of which another one is shown.
+   * Returns the picture that a keyframe selects. A deleted picture stays selected, although another one is shown in its
+   * place.
    */
   selectedBy({ v, deletedPicture }: Choice): KnownPicture | undefined {
     const deleted = this.#known.find(({ id }) => id === deletedPicture);
@@ -81,7 +82,8 @@ class PictureComparison {
    * position.
    */
   #reorder(): void {
-    // A layer that has replaced several pictures is listed several times, so it has no old position.
+    // A layer that has replaced several pictures is listed several times in `before`. It has no single old position
+    // there, so leave it out.
     const isListedOnce = ({ id }: Picture) => this.before.filter((one) => one.id === id).length === 1;
     const places = this.#known.filter((one) => this.#isThere(one) && isListedOnce(one));
     const pictures = this.now.filter(({ id }) => has(places, id)).map(({ id, name }) => ({ id, name }));
@@ -149,7 +151,8 @@ class PictureComparison {
         isFree(one) &&
         this.#isInPlaceOf(deleted, one),
     );
-    // New layers are added above the selected one. So the picture above the deleted one is meant, if there are several.
+    // If several new pictures fit, choose the one above the deleted picture, because new layers are added above the
+    // selected one.
     const wasAt = indexIn(this.before, deleted.id);
     return fitting.find(({ id }) => indexIn(this.before, id) > wasAt) ?? fitting[0];
   };

@@ -87,8 +87,8 @@ const isInside = (box: Box, { x0, y0, x1, y1 }: Box): boolean =>
   box.x0 >= x0 && box.y0 >= y0 && box.x1 <= x1 && box.y1 <= y1;
 
 /**
- * Enlarges the layer's bitmap if the stroke extends beyond it; otherwise returns null. The returned function receives
- * the stroke's undo step and returns one that also restores the old bitmap.
+ * If the stroke extends beyond the layer's bitmap, enlarges the bitmap; otherwise returns null. Call the returned
+ * function with the stroke's undo step. It returns the step to use instead, which also restores the old bitmap.
  */
 export function widen(edit: PaintEdit, box: Box): ((step: HistoryEntry) => HistoryEntry) | null {
   const { layer, canvas, room } = edit;

@@ -44,7 +44,7 @@ function contentOf(originals: Originals, frame: Frame, t: number): LayerRuntime 
 function neededPart(layer: Layer, t: number, isTight: boolean) {
   const { w, h } = Renderer.layerSize(layer, t);
   const whole = { x0: 0, y0: 0, x1: w, y1: h };
-  // A deformed picture can reach beyond its painted part.
+  // A deformed picture can reach beyond its painted part, so the whole layer is needed.
   const { x0, y0, x1, y1 } = (isTight && Renderer.isPlain(layer, t) && Draw.painted(layer)) || whole;
   const part = { x0: x0 - w / 2, y0: y0 - h / 2, x1: x1 - w / 2, y1: y1 - h / 2 };
   return { ...part, world: Renderer.worldMatrix(layer, t) };

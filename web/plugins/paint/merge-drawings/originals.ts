@@ -10,9 +10,9 @@ export interface Originals {
   layers: readonly Layer[];
   /** Copies of the drawings, in the same order, with the opacity and the matte with which they are painted. */
   looks: readonly Layer[];
-  /** The layers of the composition, with the copies (`looks`) in place of the drawings. */
+  /** All layers of the composition, but with the copies in `looks` instead of the original drawings. */
   all: Layer[];
-  /** The matte that all drawings share. The merged drawing gets it too. */
+  /** The matte of the merged drawing. It only has one if all original drawings have the same matte. */
   matte: Layer["matte"];
 }
 

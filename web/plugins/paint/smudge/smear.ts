@@ -108,8 +108,8 @@ export class SmudgeStroke implements Painting, LiveStroke {
   }
 
   /**
-   * Returns the new paint that a stroke puts over the picture, because a canvas can draw such paint quickly. The smudge
-   * tool adds no paint but mixes the picture's own pixels. So it returns null here, and `result` computes the pixels.
+   * Returns null, because the smudge tool adds no paint that could be drawn over the picture. It mixes the picture's
+   * own pixels, which `result` computes.
    */
   strokeWithin(): null {
     return null;

@@ -112,8 +112,8 @@ export const wristsNow = (): Wrist[] =>
   });
 
 /**
- * If the edit has removed a limb's hand, the limb still ends at the same point, so that it doesn't move. The edit may
- * have moved the limb to another composition.
+ * If the edit has removed a limb's hand (`chain.c`), stores the point at which the hand was as the end of the limb
+ * (`tip`), so that the limb doesn't move. The edit may have moved the limb to another composition.
  */
 function keepWrists(before: readonly Wrist[]): void {
   for (const { lowerId, tip, t } of before) {

@@ -6,7 +6,10 @@ import { Puppet } from "../puppet-api";
 import { copyPinDrivers } from "./edits";
 import { propOf } from "./pins";
 
-/** Converts the pen's position on a deformed drawing, so that strokes appear under the pen. */
+/**
+ * `toRest` converts a point of the drawing as pins have deformed it to the same point of the original drawing, so that
+ * strokes appear under the pen. `fromRest` converts points back.
+ */
 pointSteps.add({
   id: "puppet",
   order: 20,

@@ -13,10 +13,10 @@ function field(layer: Layer, group: ShapeGroupEntry, name: string, t: number): n
 }
 
 /**
- * Converts a distance from coordinates of the group's paths to coordinates of the group's position, by applying the
- * group's scale and rotation at the time `t`.
+ * Converts a distance inside the group to the distance that is seen outside it, by applying the group's scale and
+ * rotation at the time `t`.
  */
-function movedAt(
+function distanceOutsideGroup(
   layer: Layer,
   group: ShapeGroupEntry,
   { x, y }: Point,
@@ -46,7 +46,7 @@ export function moveGroupAnchor({ layer, group, t }: GroupBox, { x, y }: Point):
   const isAnimated = AXES.some((axis) => Anim.hasKeys(layer, group.prop(`anchor${axis}`)));
   for (const axis of AXES) {
     const [anchorProp, placeProp] = [group.prop(`anchor${axis}`), group.prop(`pos${axis}`)];
-    const moved = (time: number) => movedAt(layer, group, shift, time)[axis];
+    const moved = (time: number) => distanceOutsideGroup(layer, group, shift, time)[axis];
     const place = field(layer, group, `pos${axis}`, t) + moved(t);
     if (isAnimated) {
       Anim.setValue(layer, anchorProp, anchor[axis], t);

@@ -13,7 +13,9 @@ import { type WaveKind, WaveX, type WaveXApi } from "../wave-lanes-api";
 import { lane, wholeLane } from "./lane";
 import { canvasOf } from "./picture";
 
-/** Opening a waveform lane doesn't change the film, so it creates no undo step. */
+/**
+ * `wavex` tells whether the timeline shows the waveform of a clip. This doesn't change the film, so it can't be undone.
+ */
 displaySwitches.add("wavex");
 
 /**

@@ -39,8 +39,8 @@ function outsideReferences(clip: LayerClipboard): Required<Pick<RefMaps, "layer"
       // its new id.
       if (!isOpenProject) return mappingFor(clip).layers.get(id) ?? null;
       if (!ifUncopied) return isSameComp && App.getLayer(id) ? id : null;
-      // With "namesake", the pasted layer refers to a layer of the open composition that has the same type and name
-      // as the layer `id`, if there is one.
+      // With the rule "namesake" (see `UncopiedRefRule`), the pasted layer refers to a layer of the open composition
+      // that has the same type and name as the layer `id`, if there is one.
       return (!isSameComp && ifUncopied === "namesake" && namesakeOf(id)) || id;
     },
     media: (id) => mediumInOpenProject(clip, id) ?? (isOpenProject ? id : null),

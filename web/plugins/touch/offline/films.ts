@@ -69,7 +69,10 @@ function heldBy({ films, filmsIn }: BackupRecord): IsHeld {
   return (key) => key.startsWith(`${filmsIn}|`) && /^\w+\|\w+$/.test(key);
 }
 
-/** Keys of stored films that restored projects use. Such a project may not have copies of these films yet. */
+/**
+ * Keys of stored films that are used by projects restored from a backup. Such a project may still read these files,
+ * because it has no copies of its own yet.
+ */
 const linkedKeys = new Set<string>();
 /**
  * Tells for each backup, by its id, which stored files it needs. Backups never change, and reading one takes a while.

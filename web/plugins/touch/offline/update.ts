@@ -61,7 +61,8 @@ async function reloadInPlace(): Promise<void> {
   // Remember what the user sees only when the page is really left. The user may also stay and reload it much later.
   window.addEventListener("pagehide", keepPlace);
   location.reload();
-  // While the browser asks the user, no scripts run in the page. So these seconds begin with the user's answer.
+  // While the browser asks the user, no scripts run in the page. So the wait of `STAY_S` seconds begins with the user's
+  // answer.
   for (let i = 0; i < STAY_S; i++) await pause(1000);
   window.removeEventListener("pagehide", keepPlace);
 }

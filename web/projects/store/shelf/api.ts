@@ -72,13 +72,13 @@ export interface ProjectStorage {
    */
   add(id: string, files: ReadonlyMap<string, LibraryMediaRecord>, signal?: AbortSignal): Promise<void>;
   /**
-   * Returns those of the keys whose files a backup needs (see `MediaHolder`). Missing if this storage has no such
-   * files.
+   * Returns which of these stored files are needed by a backup, by their keys (see `MediaHolder`). Missing if this
+   * storage keeps no files for backups.
    */
   held?(keys: readonly string[]): Promise<readonly string[]>;
   /**
    * Makes room for the user's next changes: deletes all files that no project contains, even if a backup needs them.
-   * Missing if this storage has no such files.
+   * Missing if this storage keeps no files for backups.
    */
   clearHeld?(): Promise<void>;
   storage(): Promise<StorageFigures>;

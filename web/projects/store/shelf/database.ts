@@ -42,8 +42,9 @@ const files: ProjectStorage["files"] = async (_id, keys) => {
 const readFiles = (keys: readonly string[]) => files("", keys);
 
 /**
- * Deletes small files that were stored in `pkg` under the keys of these new files, because they would hide the new ones.
- * Returns the new files, without those that the user has already replaced by others.
+ * Small files are stored in `pkg` and large ones in `media`, and a key is looked up in `pkg` first. Deletes the files
+ * in `pkg` that have the keys of these new large files. Returns the new files, without those that the user has already
+ * replaced by others.
  */
 const makeWay = (id: string, added: ReadonlyMap<string, LibraryMediaRecord>) =>
   database.transact(["meta", "pkg"], "readwrite", async (transaction) => {

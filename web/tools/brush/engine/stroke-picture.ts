@@ -218,6 +218,7 @@ export class StrokePicture implements Painting {
     return beyond(this.target, wholeWithin(this.touched.box, this.room));
   }
 
+  /** Returns the area of the stroke that has changed since the last call, or null. */
   take(): Box | null {
     const box = wholeWithin(this.#fresh, this.room);
     this.#fresh = null;

@@ -31,6 +31,7 @@ function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
 function splitByClips(character: CharHandle, course: Course): CharHandle[] {
   const { skel, compId, cl } = character;
   const movesBones = moversOf(character).some(({ id }) => id === skel?.id);
+  // The motion then only moves the skeleton, so the clips of the body parts don't matter.
   if (skel && movesBones)
     return writeAlong(skel, course.t0, course.t1, (clip) => ({
       ...App.Skeleton!.proxyChar(clip),

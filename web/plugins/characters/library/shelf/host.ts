@@ -32,6 +32,7 @@ export function hostStorage(library: HostLibrary): LibraryStorage {
   /** Storage path of each blob that is already stored. Those blobs needn't be written again. */
   const stored = new WeakMap<Blob, string>();
   return {
+    /** `library.note` returns the short record of a character or medium (`Note`), without its files. */
     ids: async () => ((await library.list()) as Note[]).flatMap((note) => note?.id ?? []),
     labelOf: async (id) => ((await library.note(hostId(id))) as Note | undefined)?.name,
 

@@ -14,8 +14,8 @@ import { type CustomHandApi, type CustomHandEntry, type PictureHand, Whiteboard 
  */
 export const PROJECT_COPY_PX = 720;
 /**
- * The program also keeps a list of these pictures for use in other projects. Maximum width and height in pixels of a
- * picture in this list, for which there is little storage space.
+ * The program also keeps the users' pictures of hands in a list, for use in other projects. Maximum width and height in
+ * pixels of a picture in this list, for which there is little storage space.
  */
 const LIST_COPY_PX = 420;
 

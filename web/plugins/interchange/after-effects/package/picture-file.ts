@@ -33,7 +33,7 @@ async function orientation(file: Blob): Promise<number> {
         return noteIn(view, at + 10);
     }
   } catch {
-    // The file is damaged: a segment points beyond its end.
+    // The file is damaged, so nobody knows how the picture was rotated. It counts as upright.
   }
   return UPRIGHT;
 }

@@ -1,15 +1,13 @@
 import { crcUpdate } from "../../../../engine/zip/crc";
 
 /**
- * A PSD document may have a colour profile. Decoded pictures include it, so that the browser converts their colours.
- */
-
-/**
  * Types of PNG chunks that tell how colours must be displayed. They are replaced by the colour profile of the PSD
  * file.
  */
 const COLOR_CHUNKS = ["iCCP", "sRGB", "gAMA", "cHRM", "cICP"];
+/** Length in bytes of the beginning of a PNG file, which must stay in front of all other chunks. */
 const HEADER_END = 33;
+/** Position of the name of the colour space in a colour profile. */
 const COLOR_SPACE_OFFSET = 16;
 
 const text = (bytes: Uint8Array, from: number, to: number) =>

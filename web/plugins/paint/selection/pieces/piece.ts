@@ -157,6 +157,7 @@ export function addToComp(copied: PixelClipboard, shift = 0): Layer {
   if (shift) Anim.shiftKeys(layer, shift);
   layer.start = util.snapTime(layer.start + shift);
   if (shift) dropEndedMatte(layer);
+  // `piece` has the id of the original layer. What refers to that layer may now refer to the new one too.
   if (isSameComp) passRefsOn(new Map([[copied.piece.id, layer.id]]));
   if (isSameComp && copied.row && Tracks.rowById(copied.row)) Tracks.moveToNewRow([layer], copied.row);
   App.setSelection([layer.id]);

@@ -19,7 +19,7 @@ export const MIN_AREA_VERTICES = 3;
 const FIRST_VERTEX_COLOR = "#ffd45c";
 
 /** A drag of a vertex of the selection path, or of the handles of a vertex. */
-interface Pull {
+interface VertexDrag {
   vertex: PathVertex;
   /** What the drag changes: "move" drags the vertex, the other modes drag its handles. */
   mode: "new" | "close" | "move" | "handle";
@@ -31,7 +31,7 @@ interface Pull {
 }
 
 const path: SelectionPath = { pts: [], closed: false };
-let pull: Pull | null = null;
+let vertexDrag: VertexDrag | null = null;
 
 const onScreen = (viewer: ViewerApi, { x, y }: Point) => viewer.compToScreen(x, y);
 
@@ -42,30 +42,30 @@ function hitVertex({ viewer, sx, sy }: ToolEvent): PathVertex | undefined {
   });
 }
 
-function pressed(event: ToolEvent): Pull {
+function pressed(event: ToolEvent): VertexDrag {
   const { x, y } = event;
   const hit = hitVertex(event);
   const before = structuredClone(path);
-  const pullOf = (vertex: PathVertex, mode: Pull["mode"]): Pull => ({
+  const dragOf = (vertex: PathVertex, mode: VertexDrag["mode"]): VertexDrag => ({
     vertex,
     mode,
     dx: vertex.x - x,
     dy: vertex.y - y,
     before,
   });
-  if (hit && event.ctrl) return pullOf(hit, "move");
-  if (hit && event.alt) return pullOf(hit, "handle");
+  if (hit && event.ctrl) return dragOf(hit, "move");
+  if (hit && event.alt) return dragOf(hit, "handle");
   if (hit === path.pts[0] && hit && !path.closed && path.pts.length >= MIN_AREA_VERTICES) {
     path.closed = true;
-    return pullOf(hit, "close");
+    return dragOf(hit, "close");
   }
   if (path.closed) Object.assign(path, { pts: [], closed: false });
   const vertex = corner(x, y);
   path.pts.push(vertex);
-  return pullOf(vertex, "new");
+  return dragOf(vertex, "new");
 }
 
-function drag({ vertex, mode, dx, dy }: Pull, { x, y, shift, viewer }: ToolEvent): void {
+function drag({ vertex, mode, dx, dy }: VertexDrag, { x, y, shift, viewer }: ToolEvent): void {
   if (mode === "move") {
     Object.assign(vertex, { x: x + dx, y: y + dy });
     return;
@@ -126,7 +126,7 @@ function draw(ctx: CanvasRenderingContext2D, viewer: ViewerApi): void {
   if (!last) return;
   trace(ctx, flat(vertices), path.closed);
   strokeLined(ctx);
-  if (!path.closed && !pull && viewer.mouse) drawPreview(ctx, last, onScreen(viewer, viewer.mouse));
+  if (!path.closed && !vertexDrag && viewer.mouse) drawPreview(ctx, last, onScreen(viewer, viewer.mouse));
   for (const vertex of vertices) drawHandles(ctx, vertex);
   ctx.strokeStyle = DARK;
   ctx.lineWidth = 1;
@@ -142,7 +142,7 @@ export const pen = {
 
   penClear() {
     Object.assign(path, { pts: [], closed: false });
-    pull = null;
+    vertexDrag = null;
     Viewer.drawOverlay();
   },
 } satisfies Partial<PixelSelApi>;
@@ -151,8 +151,8 @@ App.on("project:changed", ({ reset }) => {
   if (reset && path.pts.length) PixelSel.penClear();
 });
 
-const endPull = () => {
-  pull = null;
+const endVertexDrag = () => {
+  vertexDrag = null;
   Viewer.drawOverlay();
 };
 
@@ -171,17 +171,17 @@ registerSelectionTool({
   ],
   onPointerDown(event) {
     if (event.button !== 0) return;
-    pull = pressed(event);
+    vertexDrag = pressed(event);
     event.viewer.drawOverlay();
   },
   onPointerMove(event) {
-    if (pull) drag(pull, event);
+    if (vertexDrag) drag(vertexDrag, event);
     event.viewer.drawOverlay();
   },
-  onPointerUp: endPull,
+  onPointerUp: endVertexDrag,
   onCancel(why) {
-    if (why === "cancel" && pull) Object.assign(path, pull.before);
-    endPull();
+    if (why === "cancel" && vertexDrag) Object.assign(path, vertexDrag.before);
+    endVertexDrag();
   },
   drawOverlay: draw,
 });

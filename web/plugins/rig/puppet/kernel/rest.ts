@@ -42,8 +42,8 @@ function movedWithSurroundings(rule: Rule, pins: Pins, [x, y]: Pair): { place: P
 }
 
 /**
- * Returns the original position of the point that the pins have moved to `target`. If no point has moved there, returns
- * one that has come near. The search begins at `start`, or at an estimate.
+ * Pins deform a picture. Returns which point of the original picture now lies at `target`, or a point that lies near it
+ * if there is none. The search begins at `start`, or at an estimate.
  */
 export function originalPlace(
   rule: Rule,

@@ -30,8 +30,8 @@ export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
   const isAway = (layer: Layer, place: Matrix) =>
     placeOf(layer).some((value, i) => Math.abs(value - place[i]!) > MATRIX_TOLERANCE);
   const result = work(movableLayers);
-  // Attaching one layer to another bone can also move other layers, for example if it ends the inverse kinematics of
-  // a limb. So the position of every layer is checked, and restored if necessary.
+  // Attaching one layer to another bone can also move other layers, such as the rest of a limb whose inverse kinematics
+  // ends with this. So the position of every layer is checked, and restored if necessary.
   for (const [i, layer] of movableLayers.entries()) {
     const place = places[i]!;
     if (layer.bone && isAway(layer, place))

@@ -43,8 +43,8 @@ export function syncDrawTarget(): void {
   const skeleton = chosenSkel();
   if (!kind || !skeleton || !Skeleton.sel.bones.length) return;
   const target = App.project.layers.find((layer) => takesDrawing(layer, kind, skeleton));
-  // Shortcuts, such as Delete, act on what the user has selected last. If these were bones, shortcuts must still act on
-  // the bones after a layer is selected here.
+  // Keyboard shortcuts, such as Delete, act on what the user has selected last. If that was the bones, shortcuts must
+  // still act on the bones after the layer is selected here.
   const meansBones = isPicked("bones");
   syncing = true;
   try {
