@@ -42,12 +42,12 @@ export interface AttributePaste {
   /** Returns the new id that replaces the copied id `id`. Repeated calls return the same new id. */
   renew(id: string, prefix: string): string;
   /**
-   * Call this to paste a list of things, such as the masks of a clip. Returns copies of the `copied` masks with new
-   * ids. The caller stores them in the clip, in place of the `present` masks. Keyframes of the masks are replaced
-   * too.
+   * Pastes a list of records, such as the masks of a clip. Returns copies of the `copied` records with new ids. The
+   * caller stores them in the clip, in place of the `present` records. Keyframes that belong to the records are
+   * replaced too.
    *
-   * `propPrefix` is the beginning of the masks' property names, such as "mask:"; `idPrefix` is the beginning of the
-   * new ids.
+   * `propPrefix` is the beginning of the names of the records' properties, for example "mask:" for masks; `idPrefix`
+   * is the beginning of the new ids.
    */
   exchange<T extends RecordWithId>(
     propPrefix: string,

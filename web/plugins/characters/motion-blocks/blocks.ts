@@ -167,8 +167,8 @@ function updateTiming(id: string): void {
 }
 
 /**
- * Remembers when a motion begins and where its keyframes are, before the user drags the motion on the timeline. The
- * returned function restores this state.
+ * Call this before the user drags a motion on the timeline. Remembers the times of the motion `id` and of its
+ * keyframes. The returned function restores these times.
  */
 export function holdBlock(id: string): () => void {
   const found = withContinuations(id);
