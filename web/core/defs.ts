@@ -302,13 +302,16 @@ export interface HoldInfo {
 
 export interface HoldDef {
   down?(event: KeyboardEvent): void;
-  /** Called when the hold ends. There is no `event`, since a hold can also end without a release of the key. */
+  /**
+   * Called when the key is no longer held. There is no `event`, since this also happens without a release of the key,
+   * for example when another window gets the focus.
+   */
   up?(event: undefined, info: HoldInfo): void;
 }
 
 /**
- * The parts of the layers' context menu in their order. Entries of `top` stand in the menu itself, each other part is
- * a submenu.
+ * The parts of the layers' context menu in their order. The entries of `top` stand in the menu itself. Each of the
+ * other parts is a submenu with the title given here.
  */
 export const LAYER_MENU = {
   top: "",

@@ -54,8 +54,8 @@ deliveries.add({
 });
 
 /**
- * Gives a finished file to the user. The first of the `deliveries` handles the file or passes it on to the next one.
- * After the last one follows a normal download.
+ * Gives a finished file to the user, for example as a download. Each method in `deliveries` either delivers the file
+ * or passes it on to the next method. If none of them delivers it, the browser downloads it.
  */
 export const handOver: HandOver = (blob, name) => {
   const methods = deliveries.sorted();

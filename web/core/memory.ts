@@ -93,7 +93,10 @@ export interface CacheDef<Key, Value> {
   bytes(thing: Value, key: Key): number;
   /** Frees resources that the browser would otherwise keep for longer. */
   free?(thing: Value, key: Key): void;
-  /** Subscribes `clear` to the event after which all entries are invalid, for example opening another project. */
+  /**
+   * Receives the function `clear`, which empties the cache. Must arrange that `clear` is called when all entries
+   * become invalid, for example when another project is opened.
+   */
   until(clear: () => void): void;
   /**
    * Whether the memory overview that the user sees already counts this data under another entry. The data still
@@ -102,10 +105,7 @@ export interface CacheDef<Key, Value> {
   isCountedElsewhere?: boolean;
 }
 
-/**
- * Calls `clear` when another project is opened. Caches whose entries belong to one project use this function as
- * `until`.
- */
+/** Empties a cache when another project is opened. Pass this function as the option `until` of the cache. */
 export const untilReset = (clear: () => void): void =>
   void App.on("project:changed", ({ reset }) => reset && clear());
 

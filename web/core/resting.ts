@@ -16,52 +16,52 @@ declare module "./events" {
 }
 
 /**
- * State of a resting drawing, whose bitmap was compressed to save memory. The owner still has the field `canvas`.
- * Reading this field ends the rest: the reader may paint on the bitmap, and the compressed pixels would then be
- * outdated.
+ * State of a drawing whose bitmap was compressed to save memory. The owner still has the field `canvas`. Reading this
+ * field decompresses the drawing for good: the reader may paint on the bitmap, and the compressed pixels would then
+ * be outdated.
  */
-interface RestState {
+interface CompressedDrawing {
   /** Null while the pixels are still being compressed. `bitmap` is set then. */
   packed: PackedBitmap | null;
   /** The decompressed bitmap, while it is kept only for reading. */
   bitmap?: Bitmap;
   /**
-   * The bitmap that was unpacked last, as long as other code still uses it. It is then used again, so that a drawing
-   * never has two bitmaps and no paint is lost.
+   * The bitmap that was decompressed last, if other code may still use it. The drawing then gets this bitmap back
+   * instead of a second one, so that no paint on it is lost.
    */
-  last?: WeakRef<Bitmap>;
+  latestBitmap?: WeakRef<Bitmap>;
   /** Time of the last use of the bitmap, in milliseconds. */
   readAt: number;
 }
 
-const rests = new WeakMap<BitmapOwner, RestState>();
+const compressedDrawings = new WeakMap<BitmapOwner, CompressedDrawing>();
 
-function bitmapOf(rest: RestState): Bitmap {
-  if (rest.bitmap) return rest.bitmap;
-  rest.bitmap = rest.last?.deref() ?? unpackBitmap(rest.packed!);
+function bitmapOf(state: CompressedDrawing): Bitmap {
+  if (state.bitmap) return state.bitmap;
+  state.bitmap = state.latestBitmap?.deref() ?? unpackBitmap(state.packed!);
   App.emit("bitmap:unpacked");
-  return rest.bitmap;
+  return state.bitmap;
 }
 
 /**
- * While a drawing is compressed, its field `canvas` is a getter that decompresses the drawing. Makes `canvas` a normal
- * field again.
+ * Makes `canvas` a normal field again. While a drawing is compressed, this field is a getter that decompresses the
+ * drawing.
  */
 function setCanvas(owner: BitmapOwner, value: Bitmap | undefined): void {
-  rests.delete(owner);
+  compressedDrawings.delete(owner);
   Object.defineProperty(owner, "canvas", { value, writable: true, enumerable: true, configurable: true });
 }
 
-function endRest(owner: BitmapOwner, rest: RestState): Bitmap {
-  const bitmap = bitmapOf(rest);
+function decompress(owner: BitmapOwner, state: CompressedDrawing): Bitmap {
+  const bitmap = bitmapOf(state);
   setCanvas(owner, bitmap);
   return bitmap;
 }
 
-function startRest(owner: BitmapOwner, rest: RestState): void {
-  rests.set(owner, rest);
+function startRest(owner: BitmapOwner, state: CompressedDrawing): void {
+  compressedDrawings.set(owner, state);
   Object.defineProperty(owner, "canvas", {
-    get: () => endRest(owner, rest),
+    get: () => decompress(owner, state),
     set: (value: Bitmap | undefined) => setCanvas(owner, value),
     enumerable: true,
     configurable: true,
@@ -73,8 +73,8 @@ function startRest(owner: BitmapOwner, rest: RestState): void {
  * reading, or that was freed but is still in use, the compressed pixels are outdated. The bitmap then stays in memory.
  */
 export function keepPainted(owner: BitmapOwner): void {
-  const rest = rests.get(owner);
-  if (rest?.bitmap ?? rest?.last?.deref()) endRest(owner, rest!);
+  const state = compressedDrawings.get(owner);
+  if (state?.bitmap ?? state?.latestBitmap?.deref()) decompress(owner, state!);
 }
 
 /**
@@ -96,12 +96,12 @@ export async function packAndRest(
   pack: (bitmap: Bitmap) => Promise<PackedBitmap | null>,
 ): Promise<boolean> {
   const bitmap = owner.canvas!;
-  const rest: RestState = { packed: null, bitmap, readAt: Number.NEGATIVE_INFINITY };
-  startRest(owner, rest);
+  const state: CompressedDrawing = { packed: null, bitmap, readAt: Number.NEGATIVE_INFINITY };
+  startRest(owner, state);
   const packed = await pack(bitmap).catch(() => null);
-  if (rests.get(owner) !== rest) return true;
-  rest.packed = packed;
-  if (!packed) endRest(owner, rest);
+  if (compressedDrawings.get(owner) !== state) return true;
+  state.packed = packed;
+  if (!packed) decompress(owner, state);
   return packed !== null;
 }
 
@@ -110,27 +110,28 @@ export async function packAndRest(
  * is compressed to save memory, its bitmap is decompressed only for a while. It needn't be compressed again afterwards.
  */
 export function readBitmap(owner: BitmapOwner): Bitmap | undefined {
-  const rest = rests.get(owner);
-  if (!rest) return owner.canvas;
-  rest.readAt = performance.now();
-  return bitmapOf(rest);
+  const state = compressedDrawings.get(owner);
+  if (!state) return owner.canvas;
+  state.readAt = performance.now();
+  return bitmapOf(state);
 }
 
 /** Lets the browser free a bitmap that was decompressed only for reading, as soon as no other code uses it. */
 export function releaseBitmap(owner: BitmapOwner): void {
-  const rest = rests.get(owner);
-  if (!rest?.packed || !rest.bitmap) return;
-  rest.last = new WeakRef(rest.bitmap);
-  rest.bitmap = undefined;
+  const state = compressedDrawings.get(owner);
+  if (!state?.packed || !state.bitmap) return;
+  state.latestBitmap = new WeakRef(state.bitmap);
+  state.bitmap = undefined;
 }
 
 /** If the bitmap of a drawing was compressed to save memory, returns the compressed pixels; otherwise null. */
-export const packedOf = (owner: BitmapOwner): PackedBitmap | null => rests.get(owner)?.packed ?? null;
+export const packedOf = (owner: BitmapOwner): PackedBitmap | null =>
+  compressedDrawings.get(owner)?.packed ?? null;
 
 /** Returns the bitmap if it takes up memory now. It must not be changed. */
 export function bitmapInMemory(owner: BitmapOwner): Bitmap | undefined {
-  const rest = rests.get(owner);
-  return rest ? rest.bitmap : owner.canvas;
+  const state = compressedDrawings.get(owner);
+  return state ? state.bitmap : owner.canvas;
 }
 
 /** Returns the size of the owner's bitmap, without decompressing the bitmap. */
@@ -145,4 +146,4 @@ export function bitmapBytes(owner: BitmapOwner): number {
 
 /** Returns how many milliseconds ago the bitmap of a compressed drawing was last used. */
 export const msSinceRead = (owner: BitmapOwner): number =>
-  performance.now() - (rests.get(owner)?.readAt ?? Number.NEGATIVE_INFINITY);
+  performance.now() - (compressedDrawings.get(owner)?.readAt ?? Number.NEGATIVE_INFINITY);

@@ -47,14 +47,17 @@ function seekEnd(element: HTMLMediaElement): Promise<void> {
 
 /** The earliest time in seconds to which an element can go, if that isn't the beginning of its file. */
 const earliestTimes = new WeakMap<HTMLMediaElement, number>();
-/** For each element that can't go to the wanted time: this time, in seconds. */
+/**
+ * Elements that should show a time before the earliest one they can reach, with the time that they should show, in
+ * seconds.
+ */
 const unreachedTimes = new WeakMap<HTMLMediaElement, number>();
 
 /**
- * Some browsers can't show the beginning of some films. Notes the earliest time that the element can show, until it
- * opens another file.
+ * Call this when the start of a file turns out to be unreachable. `earliest`: the first time in seconds to which the
+ * element can go in this file.
  */
-export function noteEarliestTime(element: HTMLMediaElement, earliest: number): void {
+export function limitReach(element: HTMLMediaElement, earliest: number): void {
   earliestTimes.set(element, earliest);
   const forget = () => {
     earliestTimes.delete(element);

@@ -40,14 +40,17 @@ const SAME_TIME_SECONDS = 0.001;
 const IDLE_MS = 5000;
 
 /**
- * The players of each clip that was shown at several of its times at once, and so needed more than one player. The key
- * is the runtime data of the clip's layer, which is also the first player.
+ * The players of each clip that needs several of them, because its composition is nested several times and shows
+ * different moments of the clip. The key is the runtime data of the clip's layer, which is also the first player.
  */
 const players = new Map<LayerRuntime, Player[]>();
 
 export const isSameTime = (one: ClipPlace, other: ClipPlace): boolean =>
   Math.abs(one.context.t - other.context.t) < SAME_TIME_SECONDS;
 
+/**
+ * Returns the difference between the time in the composition of the clip and the time in the outermost composition.
+ */
 function shiftOf({ context, above }: ClipPlace): number {
   let outermost = above;
   while (outermost?.above) outermost = outermost.above;

@@ -10,9 +10,9 @@ const HALF = SHARE / 2;
 
 /**
  * How much of each channel is heard on the left and on the right, by the number of channels. The values for four and
- * six channels are those of browsers. For other numbers, browsers play only the first two channels. The values here
- * follow the same rule: no sound becomes louder than it would be with six channels. The bass channel isn't needed, as
- * the others contain the whole sound.
+ * six channels are those of browsers. For other numbers, browsers would play only the first two channels. The values
+ * here mix in all of them, and make no sound louder than it would be with six channels. The bass channel isn't
+ * needed, as the others contain the whole sound.
  *
  * The third of three channels is the centre. The fifth of seven channels is the middle of the back.
  */

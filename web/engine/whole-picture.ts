@@ -32,7 +32,10 @@ export function wholePicture(
   });
 }
 
-/** Tells the user why a picture wasn't replaced. Errors with other reasons are passed on. */
+/**
+ * Tells the user why a new picture couldn't be made completely, so that the old one stays. Throws `error` again if it
+ * has nothing to do with this.
+ */
 export function tellIncomplete(error: unknown): void {
   if (!(error instanceof IncompletePicture)) throw error;
   UI.toast(error.message, "warn");

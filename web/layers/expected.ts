@@ -23,12 +23,12 @@ const SOON = 0.001;
  */
 function secondsUntil({ start, dur }: Layer, t: number, duration: number): number {
   if (t < start) return start - t;
-  const past = t - start - dur;
-  if (past < 0) return 0;
-  // The layer has ended. Playback shows it again only after it has reached the end and starts from the beginning. While
-  // paused, the user may also step back to it.
+  const secondsSinceEnd = t - start - dur;
+  if (secondsSinceEnd < 0) return 0;
+  // The layer has ended. Playback shows the layer again only after the playhead has reached the end of the
+  // composition and starts from the beginning. While paused, the user may also step back to the layer.
   const afterEnd = duration + start - t;
-  return Math.max(SOON, Engine.playing || Engine.exporting ? afterEnd : Math.min(past, afterEnd));
+  return Math.max(SOON, Engine.playing || Engine.exporting ? afterEnd : Math.min(secondsSinceEnd, afterEnd));
 }
 
 /**

@@ -42,10 +42,12 @@ export interface AttributePaste {
   /** Returns the new id that replaces the copied id `id`. Repeated calls return the same new id. */
   renew(id: string, prefix: string): string;
   /**
-   * Pastes a list of records, such as the masks of a clip. Returns copies of the `copied` records with new ids, which
-   * the caller stores in the clip instead of the `present` ones. The keyframes of the records are replaced too.
+   * Pastes a list of records, such as the masks of a clip. Returns copies of the `copied` records with new ids. The
+   * caller stores them in the clip, in place of the `present` records. Keyframes that belong to the records are
+   * replaced too.
    *
-   * `propPrefix` is the beginning of their property names, such as "mask:"; `idPrefix` is the beginning of the new ids.
+   * `propPrefix` is the beginning of the names of the records' properties, for example "mask:" for masks; `idPrefix`
+   * is the beginning of the new ids.
    */
   exchange<T extends RecordWithId>(
     propPrefix: string,

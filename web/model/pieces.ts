@@ -104,10 +104,10 @@ export function redirectRefs(gone: readonly Layer[], kept: readonly Layer[]): vo
 }
 
 /**
- * A layer may refer to a cut clip, for example as its parent, but contain the id of a part that is shown at another
- * time. This function replaces the id by that of the part that is shown when the layer begins. Copying, saving or
- * attaching layers can then rely on the ids alone. Lists of layers contain all parts of a clip, so they stay
- * unchanged.
+ * Each part of a cut clip has an id of its own. A layer that refers to the clip, for example as its parent, may
+ * contain the id of a part that ends before the layer begins. This function replaces it by the id of the part that is
+ * shown when the layer begins. Copying, saving or attaching layers can then rely on the ids alone. Lists of layers
+ * contain all parts of a clip, so they stay unchanged.
  */
 export function referToShownPieces(layers: readonly Layer[] = App.project.layers): void {
   // This code runs after every edit. To save time, `clips` contains the parts of each cut clip, collected only once.

@@ -60,23 +60,23 @@ export interface RefDef extends Ordered {
    */
   spread?(layer: Layer, copyOf: (id: string) => string | undefined): void;
   /**
-   * Called after layers have moved into a new nested composition. Must adapt the feature's data, so that the layers
-   * look the same as before.
+   * Called after layers have moved into a new nested composition. Must change what the feature stores in layers, so
+   * that they look the same as before.
    */
   nest?(move: NestedLayers): void;
-  /** A role that only one layer can have at a time, such as a body part of a character. */
+  /** What only one layer at a time can be for others, such as the head of a character. */
   role?: LayerRole;
 }
 
 /**
- * A role that a layer has for other layers, such as that of a body part for a character. A layer that replaces this
- * layer also takes over the role.
+ * What a layer is for other layers, such as the head of a character. If a new layer replaces the head, the new one
+ * must become the head.
  */
 export interface LayerRole {
   has(layer: Layer): boolean;
   /**
-   * Removes the role from a layer that will be replaced, without moving this layer at time `t`. The returned function
-   * gives the role to the new layer, which must already be at its place.
+   * Takes the role from `layer`, which will be replaced, and keeps `layer` in place at time `t`. The returned
+   * function gives the role to the new layer, which must already be at its place.
    */
   release(layer: Layer, t: number): (to: Layer) => void;
 }
@@ -153,8 +153,8 @@ export interface CopiedLayers {
 
 /**
  * Makes copied layers independent of their originals: they get new ids for their keyframes, masks and so on, and
- * refer to each other instead of the originals. `outside` returns new ids for all other references. `piece` is true
- * if the copies are the second part of a cut clip.
+ * refer to each other instead of the originals. `outside` returns the new ids for references to anything that wasn't
+ * copied. `piece` is true if the copies are the second part of a cut clip.
  */
 export function relateCopies(groups: readonly CopiedLayers[], outside: RefMaps, piece = false): void {
   const everyone = groups.flatMap(({ layers }) => layers);
@@ -217,9 +217,9 @@ type Successors = ReadonlyMap<string, string>;
 function successorIn(ids: ReadonlySet<string>, successors: Successors, copied: boolean) {
   return (id: string, ifUncopied?: UncopiedRefRule): string => {
     const next = copied && ifUncopied === "remembered" ? undefined : successors.get(id);
-    // Some references, such as that to a parent, only work within a composition. Others may lead to a new layer in
-    // another composition, but not if this composition has a layer with the old id: older files may contain the same
-    // id in two compositions, and a reference then means the layer in its own composition.
+    // References such as that to a parent only work within a composition. Others may lead to a new layer in another
+    // composition, unless this composition has a layer with the old id. Older files may contain the same id in two
+    // compositions, and a reference then means the layer in its own composition.
     const mayLeaveComp = ifUncopied !== undefined && ifUncopied !== "together";
     return next && (ids.has(next) || (mayLeaveComp && !ids.has(id))) ? next : id;
   };
@@ -279,9 +279,10 @@ export function namedBy(layer: Layer, kind: RefKind): Set<string> {
  * Returns the ids of the layers without which this one would move or look differently, such as its parent, its path
  * or the sound that it follows. Layers that are only influenced by this one are left out.
  */
-export function neededBy(layer: Layer): Set<string> {
+export function requiredLayerIds(layer: Layer): Set<string> {
   const ids = new Set<string>();
   const collect: RefVisitor = (kind, id, ifUncopied) => {
+    // References with these two rules lead to layers that this one influences or only remembers, but doesn't need.
     if (kind === "layer" && ifUncopied !== "anywhere" && ifUncopied !== "remembered") ids.add(id);
     return id;
   };

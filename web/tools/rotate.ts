@@ -18,11 +18,16 @@ const DEAD_ZONE_PX = 3;
 interface Rotation {
   tx: HistoryTx;
   items: Turning[];
-  /** Number of layers that rotate, including those that only move along with others. */
+  /**
+   * Number of layers that rotate. `items` contains only some of them: the others are attached to these, and rotate
+   * with them.
+   */
   count: number;
+  /** Measures how far the pointer has moved around the anchor point. */
   meter: TurnMeter;
   press: Point;
   pointer: Point;
+  /** Angle in degrees by which the layers have been rotated since the press. */
   delta: number;
   shift: boolean;
   tellIfUnchanged: () => void;

@@ -81,8 +81,11 @@ export class SoundDecoder {
   /** Packets that were passed to the decoder, but whose sound hasn't arrived yet. */
   readonly #packets: EncodedPacket[] = [];
   #parts: SoundPart[] = [];
-  /** Start of the next part, in samples. Null if the next part is the first one after the start or after a failure. */
-  #next: number | null = null;
+  /**
+   * Where the next part of the decoded sound must begin, in samples. Null if decoding has just begun, or begins again
+   * after a failure.
+   */
+  #nextPartStart: number | null = null;
   readonly #times = new PacketTimes();
   #wake = () => {};
 
@@ -165,7 +168,7 @@ export class SoundDecoder {
   #continueAfterFailure(): void {
     if (++this.#failures > MAX_FAILURES) throw this.#error;
     this.#hasFailed = false;
-    this.#next = null;
+    this.#nextPartStart = null;
     const damaged = 2 ** (this.#failures - 1);
     const packets = this.#packets.splice(0);
     this.#packetsToSkip = Math.max(0, damaged - packets.length);
@@ -174,14 +177,14 @@ export class SoundDecoder {
 
   #receive(data: AudioData): void {
     // The first packet of a Vorbis sound only prepares the decoder for the next one.
-    if (this.#next === null && this.config.codec === "vorbis") this.#packets.shift();
+    if (this.#nextPartStart === null && this.config.codec === "vorbis") this.#packets.shift();
     const packet = this.#packets.shift();
     if (!data.numberOfFrames) return;
     try {
       const { sampleRate: rate } = data;
       const channels = copySound(data);
       const start = this.#startOf(packet, data);
-      this.#next = start + data.numberOfFrames;
+      this.#nextPartStart = start + data.numberOfFrames;
       this.#parts.push({ t: start / rate, rate, channels });
       this.#failures = 0;
       noteStep();
@@ -192,7 +195,7 @@ export class SoundDecoder {
 
   /** Returns where a part starts, in samples. */
   #startOf(packet: EncodedPacket | undefined, { sampleRate: rate, numberOfFrames }: AudioData): number {
-    const next = this.#next;
+    const next = this.#nextPartStart;
     if (!packet) return next ?? 0;
     const { timestamp: t } = packet;
     if (next !== null && this.#times.follows(t - next / rate)) return next;

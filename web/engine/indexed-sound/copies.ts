@@ -32,7 +32,10 @@ type Copies = Map<Blob, KnownCopy>;
 const indexedCopies: Copies = new Map();
 /** Copies of sounds with gaps, which are times without any sound data. In the copies, silence fills the gaps. */
 const filledCopies: Copies = new Map();
-/** Copies that `knownCopy` doesn't find by their file: parts of recordings, and copies that a player couldn't play. */
+/**
+ * Copies that no other clip can use: those of parts of recordings, and those that a player could not play. They are
+ * listed here only to be deleted later.
+ */
 const otherCopies: Copies = new Map();
 
 /** Milliseconds after which an unused copy is deleted. */
@@ -58,11 +61,14 @@ function withAddress({ copy, ...length }: Partial<IndexedSound>): IndexedCopy | 
   return copy ? { ...(length as IndexedSound), url: URL.createObjectURL(copy) } : null;
 }
 
-/** Finds the copy of a file, also if a save has replaced the file by another one with the same content. */
+/**
+ * Returns the copy that was made of a sound file earlier, so that players can jump exactly. Also finds this copy if a
+ * save has replaced the file by another one with the same content.
+ */
 function knownCopy(copies: Copies, file: Blob): KnownCopy | undefined {
   const known = copies.get(file);
   if (known) return known;
-  for (const [earlier, copy] of copies) if (currentFile(earlier) === file) return copy;
+  for (const [copiedFile, copy] of copies) if (currentFile(copiedFile) === file) return copy;
   return undefined;
 }
 
@@ -133,7 +139,8 @@ function keptCopy(
     },
     (error) => {
       console.warn("[Tiếng] Không chép được tiếng:", error);
-      // The file may be unreachable only for a while, for example on a memory card. The next player tries again.
+      // The file may be unreachable only for a while, for example on a memory card. So the next player that needs a
+      // copy of it tries again to make one.
       copies.delete(file);
       return null;
     },
@@ -149,8 +156,8 @@ function keptCopy(
 const EXCERPT_FIRST_MS = 1000;
 
 /**
- * Finds the times of many places in a recording. Playback can start at the first places while the others are still
- * being found.
+ * Finds out where in the file of a recording many of its moments are, so that playback can start at them. The first
+ * ones can be used while the others are still being found.
  */
 async function findMarks(item: MediaItem, file: Blob): Promise<void> {
   const marks: SoundMark[] = [];
@@ -212,8 +219,8 @@ export async function excerptFrom(file: Blob, mark: SoundMark): Promise<Excerpt 
 /**
  * Finds the length of the sound in a new file. Resolves to null if browsers can tell the length themselves.
  *
- * To find the length, the file is read to its end. Most songs are put on the timeline soon, so they are copied at the
- * same time.
+ * To find the length, the file is read to its end. Most songs are put on the timeline soon, and then need a copy in
+ * which players can jump exactly. So this copy is made at the same time.
  */
 export function soundLength(file: Blob): Promise<SoundLength | null> {
   if (storageFor(file, false) === "disk") return indexSound(file, () => "none", {});

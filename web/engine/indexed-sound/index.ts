@@ -49,12 +49,18 @@ function switchUnnoticed(element: HTMLMediaElement, url: string, { url: copy }: 
   else for (const event of ["pause", "seeking"]) element.addEventListener(event, change, { signal });
 }
 
-/** What an element plays until it gets an indexed copy of its file. */
+/**
+ * The original file, which an element plays until there is a copy with an index. Without an index, browsers only
+ * guess where a moment is in the file.
+ */
 interface Original {
   item: MediaItem;
   file: Blob;
   src: string;
-  /** Whether the element has jumped within the file, perhaps to a wrong place, since it played from the beginning. */
+  /**
+   * Whether the element has jumped within the file since it played from the beginning. It may then play a wrong
+   * moment.
+   */
   hasJumped: boolean;
 }
 

@@ -26,7 +26,8 @@ const OGG_HEAD_BYTES = 28;
 /** Makes the copy of this sound before all others that wait, because the user wants to hear it now. */
 export function hurry(file: Blob): void {
   for (const { queue } of [songWorker, recordingWorker, thoroughWorker]) queue.hurry(file);
-  // This worker copies the part of the recording that the user wants to hear.
+  // The file is a long recording. `songWorker` will copy the part of it that the user wants to hear first, so start
+  // this worker now.
   if (file.size > MAX_SONG_BYTES) void songWorker.prepare();
 }
 

@@ -46,11 +46,18 @@ const OVERLAP_BYTES = 16 * 1024;
  * disk, that takes longest. Then one piece is enough, so that other files are read in between.
  */
 const PARALLEL_READS = 3;
-/** This many parts may wait for the disk at the same time. Otherwise a slow disk would let them pile up in memory. */
+/**
+ * This many parts of a copy may wait to be written to the disk. Otherwise a slow disk would let them pile up in
+ * memory.
+ */
 const PARALLEL_WRITES = 3;
 const HEADER_BYTES = 4;
+/** At most this many frames lie between one `SoundMark` and the next. */
 const FRAMES_PER_MARK = 500;
-/** Size of a copy that contains only a part of a recording. That is at least 50 seconds of sound. */
+/**
+ * Users hear a long recording sooner if only the part at the playhead is copied first. This is the size of such a
+ * copy, which contains at least 50 seconds of sound.
+ */
 const EXCERPT_BYTES = 2 * 1024 * 1024;
 
 const bytesOf = async (file: Blob, from: number, length: number) =>
@@ -94,14 +101,15 @@ function findFrames(
   let at = from;
   while (at < end) {
     const size = format.frameSize(bytes, at);
-    const skipped = size || tagSize(bytes, at);
-    if (!skipped) return null;
-    // If the end of the file's last frame is missing, that frame can't be decoded.
+    const usedBytes = size || tagSize(bytes, at);
+    if (!usedBytes) return null;
+    // Leave out frames without sound, which only contain notes of the encoder. Also leave out the last frame if its
+    // end is missing, because it can't be decoded.
     if (size && at + size <= bytes.length && !format.isNote(bytes, at)) {
       starts.push(at + format.headerSize(bytes, at));
       ends.push(at + size);
     }
-    at += skipped;
+    at += usedBytes;
   }
   return { bytes, starts, ends, next: at - PIECE_BYTES };
 }

@@ -18,11 +18,14 @@ const AAC_RATES = [
   96_000, 88_200, 64_000, 48_000, 44_100, 32_000, 24_000, 22_050, 16_000, 12_000, 11_025, 8000,
 ];
 const AAC_PACKET_SAMPLES = 1024;
-/** Kinds of AAC whose packets have the same structure: the usual one, and two that add high tones or stereo to it. */
+/**
+ * Numbers of the kinds of AAC whose packets have the same structure: the usual kind (2), one that adds high tones
+ * (5), and one that also adds stereo (29).
+ */
 const AAC_KINDS = [2, 5, 29];
 /**
- * The channels in a packet, for each arrangement of loudspeakers: "1" is a single channel, "2" a pair, "L" the low
- * tones.
+ * The channels in a packet, by the number that stands for the arrangement of the loudspeakers in AAC files. "1" is a
+ * single channel, "2" a pair, and "L" the channel for low tones.
  */
 const AAC_ELEMENTS = ["", "1", "2", "12", "121", "122", "122L", "1222L"];
 

@@ -22,7 +22,7 @@ export async function recorderCodec(file: Blob): Promise<string | undefined> {
   for (let at = 12; at + 10 <= view.byteLength; ) {
     if (nameAt(at) === "fmt ") return RECORDER_CODECS.get(view.getUint16(at + 8, true));
     const size = view.getUint32(at + 4, true);
-    // Each part begins at an even position.
+    // Each part of a WAVE file begins at an even position.
     at += 8 + size + (size % 2);
   }
   return undefined;

@@ -10,10 +10,7 @@ let lead = 0;
 /** When the clock was last read, in milliseconds of `performance.now()`. */
 let clockReadAt = 0;
 
-/**
- * If the number of seconds by which sound must be played before its picture changes by less than this, playback isn't
- * interrupted.
- */
+/** If `lead` changes by less than this many seconds during playback, playback goes on without an interruption. */
 const SMALL_CHANGE_SECONDS = 0.05;
 
 /** Whether sound is played before its picture now. */
@@ -51,12 +48,13 @@ export function restartClock(t: number, goesOn = false): void {
   Engine._t0 = t;
 }
 
-/** Returns the composition time at which the playhead belongs now. */
+/** Returns the time in the composition to which the playhead must move now. */
 export function readClock(): number {
   clockReadAt = performance.now();
   return Engine._t0 + (Math.max(0, clockReadAt - Engine._wall0) / 1000) * Engine.rate;
 }
 
+/** Returns the value that `lead` should have now. */
 function neededLead(): number {
   // A recording takes picture and sound at the moment when they are played, so neither of them may be early.
   if (Engine.exporting || Engine.isRecorded?.()) return 0;

@@ -43,13 +43,14 @@ const MAX_SEEKS = 2;
  * was told to seek.
  */
 const PLAYS_AGAIN_SECONDS = 0.01;
-/** The last measured `seekDelay` of any media element. Other elements begin with this value. */
+/** How many seconds the latest seek of any element took. New elements begin with this value as their `seekDelay`. */
 let latestSeekDelay = 0.06;
 const MAX_SEEK_DELAY = 0.4;
 
 /**
- * Returns a number of seconds that stays the same while a clip plays, and changes when the playhead jumps. `target`:
- * the clip's current time in its media file. `speed`: the clip's playback speed.
+ * Returns the difference between the clip's time in its media file and the computer's clock, in seconds, adjusted for
+ * the playback speed (`speed`). It stays the same while the clip plays, and changes when the playhead jumps.
+ * `target`: the clip's current time in its media file.
  */
 function originOf(target: number, speed: number): number {
   return target - speed * clockSeconds();
@@ -89,9 +90,11 @@ function checkArrival(element: HTMLMediaElement, state: FollowState, target: num
 }
 
 /**
- * Makes a media element seek if the playhead has jumped since the last frame, also if the jump has led to a clip whose
- * element is paused and about to play. Returns true until the element has finished seeking. `target`: wanted time in
- * the media file. `secondsInView`: seconds since the clip has started. `mustSeek`: seek even without a jump.
+ * Makes a media element seek if the playhead has jumped since the last frame. The element may still be paused, if the
+ * playhead has jumped to its clip just now. Returns true until the element has finished seeking.
+ *
+ * `target`: the wanted time in the media file. `secondsInView`: seconds since the clip has started. `mustSeek`: seek
+ * even without a jump.
  */
 export function followJump(
   element: HTMLMediaElement,

@@ -120,7 +120,10 @@ const isImperceptible = (layer: Layer, { context }: ClipOccurrence): boolean =>
 const isLoaded = (element: HTMLMediaElement): boolean =>
   Boolean(element.error) || (element.readyState >= 2 && !hasPendingSeek(element));
 
-/** Whether a clip at the playhead can be heard at its right place as soon as it plays. */
+/**
+ * Whether a clip at the playhead can play the right moment of its sound at once. It can't while its file is loading,
+ * or while a copy of the file is made in which the element can jump exactly.
+ */
 const isAudible = (layer: Layer, { element, context }: ClipOccurrence): boolean =>
   layer.reverse || (!mustAwaitCopy(element, App.mediaTimeAt(layer, context.t)) && isLoaded(element));
 
@@ -315,8 +318,8 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, sh
   else {
     pauseElement(element);
     showPaused(element, target);
-    // This call begins to make the indexed copy of the clip's sound, if one is needed, so that it is ready when the
-    // user plays.
+    // Some sound files must be copied before an element can jump exactly in them. `mustAwaitCopy` starts the copying,
+    // so that the copy is ready when the user plays.
     if (playheadMotion.isStill) mustAwaitCopy(element, target);
     const sound = playheadMotion.isStill ? filmSoundOf(layer, occurrence) : null;
     if (sound) showPaused(sound, target);

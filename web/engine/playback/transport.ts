@@ -134,15 +134,18 @@ let slowDownTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** Whether the last frame was drawn fast and lacks details. They are added as soon as nothing moves any more. */
 let lacksDetail = false;
-/** Number of the drag during which the last whole frame was drawn; 0 if there was none. */
+/**
+ * Number of the drag that was under way when a frame was last redrawn completely; 0 if the user dragged nothing then.
+ */
 let lastDrawnDrag = 0;
 
 /**
- * Whether the next whole frame is seen only for a moment: during playback, also while an export records it, in a fast
- * search, or while the user drags something, such as a slider.
+ * Whether the next complete redraw is seen only for a moment: during playback, also while an export records it, in a
+ * fast search, or while the user drags something, such as a slider.
  *
- * The first frame of a drag doesn't count. Otherwise the picture would flicker with each brush stroke, since most strokes
- * draw only one whole frame. While layers are moved, the renderer itself decides which of them must be drawn fast.
+ * The first redraw of a drag doesn't count. Otherwise the picture would flicker with each brush stroke, since most
+ * strokes cause only one complete redraw. While layers are moved (`isMoving`), the renderer itself decides which
+ * layers it draws fast.
  */
 function isNextBrief(isMoving: boolean): boolean {
   const drag = dragNumber();

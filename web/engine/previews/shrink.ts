@@ -9,13 +9,14 @@ import { turnUpright, uprightSize } from "../decode/turn";
 const MAX_SIDE = 960;
 
 /**
- * Weights of red and blue in the brightness, by the name of the frame's colour matrix. Frames without a matrix are HD:
- * for SD films without colour data, the decoder is told the colours beforehand, and its frames name them.
+ * How much red and blue add to the brightness, by the name of the frame's colour matrix. Frames that name no matrix
+ * belong to HD films, which use "bt709". Frames of SD films always name theirs.
  */
 const LUMA_WEIGHTS: Record<string, [red: number, blue: number]> = {
   bt709: [0.2126, 0.0722],
   "bt2020-ncl": [0.2627, 0.0593],
 };
+/** For all other colour matrices, such as those of SD films. */
 const DEFAULT_LUMA_WEIGHTS: [number, number] = [0.299, 0.114];
 
 /**

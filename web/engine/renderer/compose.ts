@@ -8,11 +8,12 @@ import { Plan } from "./plan";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Requests new frames, and draws whole compositions. */
+/** Asks the viewer to draw a new frame (`request`), and draws whole compositions. */
 export const composing = {
   request(change): void {
     if (!change) forgetMoved();
     if (!Engine) return;
+    // If different things have changed since the last frame, the whole frame must be drawn again (`true`).
     const isOnlyChange = !Engine._dirty || Engine._dirty === change;
     Engine._dirty = (isOnlyChange && change) || true;
   },

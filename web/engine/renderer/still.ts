@@ -10,12 +10,13 @@ type Ctx = CanvasRenderingContext2D;
 /** Cached picture of the lowest layers of a composition. These layers, such as the background, often don't change. */
 interface LowestLayers {
   cachedPicture: CachedPicture | null;
+  /** Describes how each layer looked in the last frame, as texts to compare. */
   looks: string[];
   /** Number of layers that the cached picture contains. */
   count: number;
   /**
-   * Number of frames in which more layers were unchanged than the cached picture contains. After some such frames, a
-   * new picture that contains all unchanged layers is cached.
+   * Counts frames in which more layers are unchanged than the cached picture contains. After some such frames, it is
+   * replaced by a picture of all unchanged layers.
    */
   waitedFrames: number;
 }

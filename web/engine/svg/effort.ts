@@ -156,9 +156,12 @@ interface Effort {
   /** Microseconds for drawing the picture again after it was loaded. */
   drawing: number;
   /** Microseconds for loading and drawing the picture. */
-  total: number;
-  /** Microseconds for loading and drawing the picture if each element of the file were drawn only once. */
-  withoutRepeats: number;
+  all: number;
+  /**
+   * Microseconds for loading and drawing the picture if each element of its file was drawn only once. Some files draw
+   * the same elements thousands of times.
+   */
+  once: number;
 }
 
 const ENDLESS: Effort = {
@@ -178,8 +181,9 @@ class Picture {
   private loading = 0;
   /** Number of elements in the file. */
   private elements = 0;
-  /** Microseconds for drawing the embedded pictures if each of their elements was shown only once. */
+  /** Sum of `Effort.once` of all embedded pictures. */
   private embeddedOnce = 0;
+  /** Ids of all patterns, masks and so on that elements of the file use. */
   private readonly allUsed = new Set<string>();
 
   constructor(
@@ -250,8 +254,8 @@ class Picture {
   effort(): Effort {
     const { shapes, time, patterns } = this.total(this.root);
     const drawing = time + patterns;
-    // `withoutRepeats` is an estimate with the slowest mask of the file for each element, since any element may have
-    // it.
+    // For `once`, each element of the file is counted a single time. Any element may have a mask, so each one is
+    // counted with the slowest mask of the file.
     const masks = [...this.allUsed].map((id) => timeFor(this.byId.get(id)?.role));
     const mask = masks.reduce((longest, one) => Math.max(longest, one), 0);
     const withoutRepeats = this.elements * (TIME.copy + TIME.draw + mask) + this.embeddedOnce;
@@ -259,8 +263,9 @@ class Picture {
   }
 
   /**
-   * Sums up what a group shows. If a group contains a copy of itself, the copy isn't counted, because browsers don't
-   * draw it.
+   * Adds up everything that is drawn for a group: its own elements, the groups inside it, and the copies, patterns
+   * and masks that it uses. If a group contains a copy of itself, the copy isn't counted, because browsers don't draw
+   * it.
    */
   private total(group: Group): Total {
     if (group.total) return group.total;

@@ -38,7 +38,7 @@ export interface MixNotes {
 export interface SoundPieces {
   /** Samples per second. */
   readonly rate: number;
-  /** Returns all pieces from front to back, again with each call. */
+  /** Length of the whole sound in samples. */
   readonly length: number;
   /** Returns the pieces from front to back. Each call starts anew. */
   pieces(): AsyncIterable<Stereo>;

@@ -23,9 +23,9 @@ const overlapAt = (speed: number): number => 4 * 2 ** Math.max(0, Math.ceil(Math
  */
 const MAX_SHIFT_SECONDS = 0.01;
 /**
- * In slow sound, the piece that fits best is usually the original continuation of the previous piece. So the pieces are
- * copied from later positions than planned, by this many seconds on average. To correct this, the planned positions are
- * earlier by the same time.
+ * To slow a sound down, its pieces are copied from positions that lie closer together. The best continuation of a
+ * piece usually lies later than the planned position, by this many seconds on average. So all planned positions are
+ * moved earlier by this time.
  */
 const SLOW_SOUND_LEAD_SECONDS = 0.005;
 const COARSE_STEP = 8;
@@ -34,7 +34,10 @@ const COMPARE_STEP = 4;
 /** Added to the measured loudness, so that nearly silent parts don't count as similar to everything. */
 const MIN_LOUDNESS = 1e-9;
 
-/** Finds similar places in a sound. Positions are in samples. */
+/**
+ * Finds out where a sound is most similar to another moment of it, so that a piece from there can continue the
+ * previous piece. Positions are in samples.
+ */
 class Matcher {
   readonly #mono: Float32Array;
 
@@ -115,7 +118,10 @@ export class Stretcher {
   #nextPieceStart: number;
   /** Position of the latest piece in the original sound. Null before the first piece. */
   #lastPieceSource: number | null = null;
-  /** The ends of those pieces that continue in the next part of the stretched sound, which will be returned later. */
+  /**
+   * The latest pieces of the stretched sound extend beyond the samples that were already returned. These are their
+   * ends, to which the next pieces are added.
+   */
   #pieceEnds: Stereo;
 
   constructor(private readonly job: StretchJob) {

@@ -97,10 +97,11 @@ export class PictureEncoder {
   nextCanvas(): CanvasRenderingContext2D {
     const { W, H } = this.config;
     const oldest = this.#canvases[0];
-    // The last picture may have to be encoded again, so its canvas must not be reused yet.
-    const free = Math.min(this.#encodedPictures, this.#receivedPictures - 1);
-    const isFree = oldest && (oldest.picture < free || this.#canvases.length === MAX_CANVASES);
-    const frameCanvas = isFree ? this.#canvases.shift()! : newFrameCanvas(W, H);
+    // `encode` may have to repeat the last picture, so its canvas must not be reused yet.
+    const finishedPictures = Math.min(this.#encodedPictures, this.#receivedPictures - 1);
+    const isReusable =
+      oldest && (oldest.picture < finishedPictures || this.#canvases.length === MAX_CANVASES);
+    const frameCanvas = isReusable ? this.#canvases.shift()! : newFrameCanvas(W, H);
     frameCanvas.picture = this.#receivedPictures;
     this.#canvases.push(frameCanvas);
     return frameCanvas.ctx;

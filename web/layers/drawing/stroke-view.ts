@@ -43,9 +43,9 @@ export interface Painting {
 const views = new Spares("stroke-views", (width, height) => new OffscreenCanvas(width, height));
 
 /**
- * When only a part of a picture is drawn, the position of this part is a multiple of this many pixels. Drawing at a
- * small scale may halve the picture's size several times. With this grid, the part then gets exactly the same pixels
- * as the whole picture.
+ * When only a part of a picture is drawn, the part begins at a multiple of this many pixels. To draw a picture
+ * smaller, the browser repeatedly merges neighbouring pixels. Because of this constant, it merges the same pixels in
+ * the part as in the whole picture, so both look exactly the same.
  */
 const PIECE_GRID = 64;
 
@@ -96,12 +96,12 @@ export class StrokeView {
    * Box around the pixels that have changed since the last frame; null if none have changed, undefined before the
    * first frame.
    */
-  #fresh: Box | null | undefined;
+  #changedBox: Box | null | undefined;
 
   constructor(readonly painting: Painting) {}
 
   changed(box: Box): void {
-    if (this.#fresh !== undefined) this.#fresh = union(this.#fresh, box);
+    if (this.#changedBox !== undefined) this.#changedBox = union(this.#changedBox, box);
     if (this.#whole) this.#stale.add(box);
   }
 
@@ -114,10 +114,10 @@ export class StrokeView {
     const extent = this.#extent;
     const seen = visiblePart(ctx, extent, x, y);
     if (!seen) return;
-    // While the user drags the end of a long line, large parts of the picture change in each frame. A cached picture
-    // would always be outdated.
-    const isMostlyChanged = Boolean(this.#fresh) && 4 * areaOf(this.#fresh!) > areaOf(extent);
-    this.#fresh = null;
+    // Delete the cached picture if large parts of it have changed since the last frame, as when the user drags the
+    // end of a long line. It would be outdated in each frame.
+    const isMostlyChanged = Boolean(this.#changedBox) && 4 * areaOf(this.#changedBox!) > areaOf(extent);
+    this.#changedBox = null;
     if (isMostlyChanged) this.release();
     if (!isMostlyChanged && 2 * areaOf(seen) > areaOf(extent)) this.#drawWhole(ctx, extent, x, y);
     else this.#drawPiece(ctx, seen, x, y);

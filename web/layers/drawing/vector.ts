@@ -6,7 +6,7 @@ import { Renderer } from "../../engine/renderer/api";
 import { newLayer } from "../../model/layer";
 import { Project } from "../../model/project/api";
 import { isFigurePart } from "../../model/project/figure-parts";
-import { neededBy } from "../../model/refs";
+import { requiredLayerIds } from "../../model/refs";
 import { Draw, frameFollowers } from "./api";
 import { multiplyKeys, times } from "./frame";
 
@@ -50,8 +50,9 @@ const PLACE = ["pos", "scale"] as const;
 const isPlace = (prop: string): boolean => prop === "pos" || prop === "scale";
 
 /**
- * Returns the children of the layer, whose places must be adapted when the layer's picture gets more pixels. Returns
- * null if something else depends on the number of pixels and can't be adapted, such as the result of an expression.
+ * Returns the layer's children. When the layer's picture gets more pixels, their positions and scales must be
+ * multiplied. Returns null if something else depends on the number of pixels and can't be adapted, such as the result
+ * of an expression.
  */
 function adaptableChildren(layer: Layer): Layer[] | null {
   const adapted = frameFollowers.sorted().flatMap(({ fields = [] }) => fields);
@@ -59,14 +60,16 @@ function adaptableChildren(layer: Layer): Layer[] | null {
   if (!isPlain(layer, fields, (prop) => !INDEPENDENT.includes(prop))) return null;
   const all = Project.allLayers();
   const pieces = all.filter((other) => other === layer || (layer.pieceOf && other.pieceOf === layer.pieceOf));
-  const needsAny = (other: Layer) => pieces.some(({ id }) => neededBy(other).has(id));
+  const needsAny = (other: Layer) => pieces.some(({ id }) => requiredLayerIds(other).has(id));
   const children = all.filter(({ parent }) => pieces.some(({ id }) => id === parent));
-  // If a clip was cut, all of its pieces have the same children, but only one piece would be enlarged. And saved
-  // motions of characters contain places relative to the parent, which can't be adapted.
+  // Children of a cut clip belong to all of its pieces, but only one piece would get more pixels. And saved motions
+  // of characters contain positions relative to the parent, which can't be adapted.
   if (children.length && (pieces.length > 1 || isFigurePart(layer))) return null;
   // Layers that use this one as their matte needn't be adapted: a matte may have any number of pixels.
-  const isFree = (other: Layer) => !needsAny({ ...other, parent: null, matte: null });
-  return all.every(isFree) && children.every((child) => isPlain(child, fields, isPlace)) ? children : null;
+  const isIndependent = (other: Layer) => !needsAny({ ...other, parent: null, matte: null });
+  return all.every(isIndependent) && children.every((child) => isPlain(child, fields, isPlace))
+    ? children
+    : null;
 }
 
 function multiplyPlace(child: Layer, factor: number): void {
@@ -122,7 +125,10 @@ export function enlargePicture(layer: Layer, size: Sides, t: number): number {
   return factor;
 }
 
-/** Returns a copy of the layer that `enlargePicture` has changed, and the factor; null if it would change nothing. */
+/**
+ * Does the same as `enlargePicture`, but to a copy of the layer. Returns this copy and the factor by which the
+ * picture must be enlarged, or null if it needn't or can't be enlarged.
+ */
 export function enlargedCopy(layer: Layer, size: Sides, t: number): { copy: Layer; factor: number } | null {
   const { factor } = enlargement(layer, size, t) ?? {};
   if (!factor) return null;

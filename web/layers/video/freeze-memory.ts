@@ -15,8 +15,8 @@ import { stored } from "./stored-picture";
  */
 const PICTURE_SHARE = { computer: 1 / 20, tablet: 1 / 32 };
 /**
- * Freeze frames whose waiting times differ by less than this many seconds become visible together. The times may have
- * rounding errors.
+ * Freeze frames count as becoming visible together if their times differ by less than this many seconds, since the
+ * times may have rounding errors.
  */
 const TOGETHER_SECONDS = 0.001;
 /**
@@ -87,7 +87,10 @@ function release({ rt, layer }: ExpectedLayer): void {
 
 let isStoring = false;
 
-/** Moves a picture to the disk, and then the next one. */
+/**
+ * Copies a picture to the disk. Afterwards, `tidy` removes pictures from memory until they need at most `limit`
+ * bytes, and may copy the next one.
+ */
 async function store(rt: LayerRuntime, limit: number): Promise<void> {
   const picture = rt.freezeCanvas!;
   isStoring = true;
@@ -162,7 +165,8 @@ App.on("layer:left", (rt) => {
   tidySoon();
 });
 
-// Undo can't restore the layers of a closed project.
+// The pictures of deleted freeze frames are kept for undo. Undo can't restore layers of a closed project, so their
+// pictures are freed now.
 App.on("project:changed", ({ reset }) => {
   if (reset) for (const rt of [...deletedFrames]) release(neverExpected(rt));
 });

@@ -12,7 +12,10 @@ declare module "../../core/records" {
   interface LayerRuntime {
     /** Picture of a freeze frame, as long as it is in memory. */
     freezeCanvas?: ImageBitmap;
-    /** The same picture on the disk. It is read from there after it was removed from memory. */
+    /**
+     * A copy of the freeze frame's picture on the disk. The picture is read from there after it was removed from
+     * memory.
+     */
     freezeStored?: StoredPicture;
     /** Whether the picture of the freeze frame is in memory. */
     freezeReady?(): boolean;
@@ -29,7 +32,7 @@ declare module "../../core/events" {
 
 /** State of reading the picture of a freeze frame from its film. */
 interface FreezeCapture {
-  /** Resolves when the running attempt has ended; null if there is none. */
+  /** Resolves when the film has been read, or reading it has failed; null if it isn't being read. */
   running: Promise<void> | null;
   failures: number;
   /** After a failure, the viewer doesn't try again before this time of `performance.now()`. */

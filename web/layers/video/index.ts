@@ -96,8 +96,8 @@ function frozenPicture(layer: Layer): CanvasImageSource | null {
 
 /** Returns the best picture of the clip that is available now. */
 function pictureAt(clip: Layer, t: number): CanvasImageSource | null {
-  // If a composition is nested several times, a frame may show this clip at several times at once. Then there is a copy
-  // of the layer for each further time.
+  // A frame may show several moments of the same clip, for example if its composition is nested twice. Each further
+  // moment is then shown by a copy of the layer, which `standInAt` returns.
   const layer = standInAt(clip, t);
   const { rt, data } = layer;
   noteNeeded(rt);

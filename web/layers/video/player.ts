@@ -79,7 +79,7 @@ async function followUnreached(rt: LayerRuntime, video: HTMLVideoElement): Promi
         continue;
       }
       if (time < last) {
-        // A film can only be read forwards.
+        // A film can only be read forwards, so open it again to show an earlier picture.
         film.close();
         film = await openFilm(url);
       }

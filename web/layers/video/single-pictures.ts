@@ -30,16 +30,18 @@ function closeFilm(): void {
 }
 
 /** Whether the open film can be read on until it shows this picture. */
-const isAhead = ({ mediaId, time }: PictureRequest): boolean =>
+const isInRestOfOpenFilm = ({ mediaId, time }: PictureRequest): boolean =>
   open !== null && open.file === Media.get(mediaId)?.file && time >= open.time;
 
 /**
- * Returns the picture to read next: first a picture that the viewer needs now, then the next one in the open film, then
- * the first one in another film.
+ * Returns the picture to read next. A picture that the viewer needs now comes first. Otherwise, this is the next
+ * picture in the open film or, if there is none, the first one in another film.
  */
 function takeNext(): PictureRequest | undefined {
-  const ahead = waiting.filter(isAhead);
-  const candidates = ahead.length ? ahead : waiting.filter(({ mediaId }) => mediaId === waiting[0]?.mediaId);
+  const inOpenFilm = waiting.filter(isInRestOfOpenFilm);
+  const candidates = inOpenFilm.length
+    ? inOpenFilm
+    : waiting.filter(({ mediaId }) => mediaId === waiting[0]?.mediaId);
   const [earliest] = candidates.sort((a, b) => a.time - b.time);
   const next = waiting.find(({ rt }) => isNeeded(rt)) ?? earliest;
   if (next) waiting.splice(waiting.indexOf(next), 1);
@@ -48,7 +50,7 @@ function takeNext(): PictureRequest | undefined {
 
 async function read(request: PictureRequest): Promise<Picture | null> {
   const { mediaId, time } = request;
-  if (!isAhead(request)) {
+  if (!isInRestOfOpenFilm(request)) {
     closeFilm();
     const { url = "", file } = Media.get(mediaId) ?? {};
     open = { file, time: time, film: await openFilm(url) };

@@ -94,9 +94,9 @@ class Change {
   play(pen: Pen, isRedo: boolean, left: number, top: number): void {
     this.#isDone = isRedo;
     if (this.#whole) {
-      // The change isn't completely compressed yet, so `#whole` still contains the pixels. Delete the tiles made so
-      // far: they contain the pixels for this undo or redo, but the next step is the opposite one and needs the other
-      // pixels.
+      // The pixels aren't completely compressed yet, so `#whole` still contains them. The tiles made so far were
+      // meant for this step. The next step is the opposite one (redo after undo) and needs other pixels, so compress
+      // from the beginning.
       this.#tiles = [];
       this.#row = 0;
       put(pen, isRedo ? this.#whole.after : this.#whole.before, left + this.#x, top + this.#y);

@@ -379,8 +379,8 @@ export const documentUpgrades = new OrderedList<DocumentUpgrade>("Nâng cấp d�
 /** Something that moves layers in addition to their keyframes and parents, such as a path that they follow. */
 export interface PlaceSource extends Ordered {
   /**
-   * Whether an object of this kind, for example a path, moves the layer at the moment. Returns false, for example, if
-   * the layer was copied to a composition that doesn't contain its path.
+   * Whether the layer is attached to such a path, bone or the like, and is moved by it at the moment. Returns false,
+   * for example, if the layer was copied to a composition that doesn't contain its path.
    */
   holds(layer: Layer): boolean;
   /**

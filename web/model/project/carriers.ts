@@ -54,8 +54,8 @@ export function outermost(layers: readonly Layer[], t: number, prop: PlaceProp =
 }
 
 /**
- * When all `layers` are edited together, only the outermost ones are changed, and the layers attached to them follow.
- * Returns the outermost of the `layers` that moves `layer` along, or `layer` itself if none does.
+ * When all `layers` are edited together, a layer that is attached to another one of them isn't changed itself, but
+ * follows the other one. Returns the layer that `layer` follows in this way, or `layer` itself if it follows none.
  */
 export const outermostFor = (layer: Layer, layers: readonly Layer[], t: number): Layer =>
   App.Renderer.carriersOf(layer, t).findLast((carrier) => layers.includes(carrier)) ?? layer;

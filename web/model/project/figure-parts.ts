@@ -15,8 +15,8 @@ declare module "../../core/records" {
 export const isFigurePart = ({ figurePart }: Layer): boolean => figurePart === true;
 
 /**
- * Whether the open composition contains nothing but a character. `isOpenFrame` returns true for such compositions,
- * because characters aren't cropped at the edges of their composition.
+ * Whether the composition that is open in the editor contains nothing but a character. Only such compositions aren't
+ * cropped at their edges when they are nested, which `isOpenFrame` checks.
  */
 export const isCharacterOpen = (): boolean =>
   App.Renderer.isOpenFrame(Project.getCompData(App.project.openId)!);

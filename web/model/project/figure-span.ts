@@ -56,8 +56,8 @@ function movedBy(
  * its moved body parts, or its skeleton.
  *
  * Layers that are attached to a body part and begin or end together with it, such as the eyes of a head, are extended
- * too. A skeleton isn't visible itself, so its figure begins with the first picture that is attached to it, and ends
- * with the last one.
+ * too. A skeleton has no picture of its own. So only the pictures that are attached to it tell when the figure begins
+ * and ends.
  */
 export function extendFigure(movers: readonly Layer[], from: number, to: number): void {
   const clips = movers.map((mover) => writeAlong(mover, from, to, (piece) => piece));

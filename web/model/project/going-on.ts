@@ -155,9 +155,9 @@ function copyToLaterPart(
 }
 
 /**
- * Makes a movement go on after a cut. `host` is a clip that shows a nested composition, and `keys` are keyframes in
- * this composition. If `host` was cut, each later part of the clip shows its own copy of the composition, so the
- * keyframes are copied there too. Returns the copies.
+ * Continues a movement in the later parts of a cut clip. `host` is the part that shows the composition with the
+ * keyframes `keys`. Each later part shows its own copy of this composition, so the keyframes are copied there too.
+ * Returns the copies.
  */
 export function continueMovement(
   host: Layer | null | undefined,

@@ -83,8 +83,9 @@ const lacksLayers = ({ comp, layers }: CompData, time: number): boolean =>
   });
 
 /**
- * A cut also changes the nested compositions that are visible at this time. `data` is a hidden copy that must stay as
- * it is, so its layers get their own copies of these nested compositions.
+ * Gives the layers of `data` their own copies of the nested compositions that are visible at the cut. `data` is the
+ * hidden copy of a composition from before the cut. It must stay as it is, but the cut will change these nested
+ * compositions.
  */
 function copyCutComps(data: CompData, { from, to }: Span, around: readonly CompData[]): void {
   const { fps } = data.comp;

@@ -42,8 +42,8 @@ interface Sides {
 }
 
 /**
- * `original` is a layer in another copy of the composition. Whether `layer` corresponds to it, or shows a nested
- * composition into which the user has moved the corresponding layer.
+ * `original` belongs to another copy of the composition. Returns whether `layer` is the same layer in this copy, or
+ * shows a nested composition into which the user has moved that layer.
  */
 const standsFor = (layer: Layer, original: Layer): boolean =>
   isCounterpart(layer, original) ||
@@ -84,8 +84,8 @@ function hasNewBeyond(side: keyof Sides, { comp, layers }: CompData, whole: Comp
 }
 
 /**
- * Makes the cut at one end of the composition final: shortened layers get their old length back, but layers that the
- * cut has removed are never restored.
+ * Makes the cut at one end of the composition final: the layers that the cut has removed are never restored. Layers
+ * that it has only shortened get their old length back.
  */
 function forgetCut(side: keyof Sides, data: CompData | null): void {
   const cut = data?.comp.cut;
@@ -114,8 +114,9 @@ function insert(copy: Layer, original: Layer, { comp, layers }: CompData, whole:
 }
 
 /**
- * If the user has deleted the parent of a restored layer, the layer has no parent any more. Moves such layers to
- * where they were visible with their parents.
+ * Layers that a cut has removed were restored: `copies` are the restored layers in the composition `data`, and
+ * `originals` are the layers in its hidden copy `whole` from before the cut. If the user has deleted the parent of a
+ * restored layer since, it has no parent any more. Moves such layers to where they were visible with their parents.
  */
 function placeOrphans(
   copies: readonly Layer[],
@@ -181,8 +182,9 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
   );
   if (!originals.length) return;
   const shownComp = (id: string | null) => correspondingComp(id, data.comp.id);
-  // References to missing layers only stay if they may lead to other compositions. The user may have replaced a missing
-  // sound by one with the same name.
+  // Returns the id that replaces `id` in a restored layer: that of the same layer in the visible composition. If the
+  // user has deleted this layer, one with the same name may take its place ("namesake"). Otherwise the reference
+  // stays only if it may lead to another composition.
   const layer: RefMaps["layer"] = (id, ifUncopied) => {
     const home = Project.compIdOf(id);
     if (home && !isHidden(home)) return id;

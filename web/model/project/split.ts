@@ -67,8 +67,8 @@ function keepBetween(data: CompData, limits: Partial<Span>, whole: CompData | nu
 }
 
 /**
- * `whole` is a copy of the layer's composition from before the cut. Returns the composition that the corresponding
- * layer shows in this copy.
+ * `whole` is a copy of the composition that contains `layer`, made before the cut. Returns the nested composition
+ * that the same layer shows in this copy.
  */
 function wholeInside(layer: Layer, whole: CompData | null): CompData | null {
   const same = whole && counterpartIn(whole.layers, layer);

@@ -63,7 +63,8 @@ timelineParts.add({
       // The row can only be scrolled to after it was drawn.
       if (hasNewClips) setTimeout(() => tl.inst.alive && scrollToRow(tl, added[0]!));
     };
-    // The zoom is adapted before the rows are drawn, since drawing them twice takes long in large projects.
+    // `showNewClips` may zoom out to show the new clips. Call it before the rows are drawn, since drawing them twice
+    // takes long in large projects.
     const schedule = () => {
       tl.beforeRender.add(showNewClips);
       tl.api.schedule();

@@ -46,10 +46,11 @@ function scrubFrom(tl: Timeline, press: PointerEvent): DragFollower {
 }
 
 /**
- * Makes the timeline's composition the edited one, unless the viewer is locked to another composition.
+ * Makes the timeline's composition the edited one, unless the viewer is locked to another composition. `press`: the
+ * press in the timeline that has caused this call.
  *
- * Returns true if the rest of the program must ignore `press`, and false if the pressed element must receive the
- * event. To handle the drag that begins with `press`, returns an object with callbacks for the drag.
+ * Returns false if the press must have its usual effect, and true if it must have none. If the press begins a drag of
+ * the playhead, returns the callbacks for this drag.
  */
 export function focus(tl: Timeline, press?: PointerEvent): DragFollower | boolean {
   const { inst, api } = tl;

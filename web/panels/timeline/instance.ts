@@ -52,7 +52,7 @@ function scheduler(tl: Timeline): () => void {
     const works = [...tl.beforeRender];
     tl.beforeRender.clear();
     for (const work of works) work();
-    // One of these functions may have changed the zoom, and thereby have rendered the timeline already.
+    // One of the functions in `beforeRender` may have changed the zoom, which renders the timeline at once.
     if (tl.queued) tl.api.render();
   };
   return () => {

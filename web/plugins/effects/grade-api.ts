@@ -32,8 +32,9 @@ export type Backend = "skip" | "gpu" | "pixel";
 export type EffectValue = { v: number } | { keys: { t: number; v: number; i: Interpolation }[] };
 
 /**
- * An effect of After Effects that replaces a part of a colour correction in an export. For each property: its
- * internal name in After Effects (`match`), its English name (`alt`), and its value or keyframes (`rec`).
+ * An effect of After Effects that does the same there as one part of a colour correction does here. Exports use it.
+ * For each property: its internal name in After Effects (`match`), its English name (`alt`), and its value or
+ * keyframes (`rec`).
  */
 export interface AEEffect {
   match: string;

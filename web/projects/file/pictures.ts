@@ -61,7 +61,10 @@ export function withReference(layer: SavedLayer): SavedLayer {
   return pictureOf(data.png) ? { ...layer, data: { ...data, png: ASSET + nameFor(id) } } : layer;
 }
 
-/** Lets a drawing use the picture of another one in the document, and its strokes if they are the same. */
+/**
+ * Lets a drawing refer to the picture file of another drawing. If both also have the same strokes, the drawing's
+ * strokes are replaced by the same reference.
+ */
 function useSame(data: LayerData, { png, strokes }: LayerData): void {
   data.png = png;
   if (strokes && data.strokes === strokes) data.strokes = png;

@@ -124,8 +124,8 @@ declare module "../../core/ports" {
      */
     isComplete(): boolean;
     /**
-     * Remembers for later sessions to which file the open project belongs, or that its file was given up, and how to
-     * recognise the project's media in this file.
+     * Stores for later sessions to which file the open project belongs, or that it no longer belongs to one. Also
+     * stores how to recognise the project's media in this file.
      */
     noteFile(): Promise<void>;
     rename(id: string, name: string): Promise<boolean>;

@@ -100,9 +100,9 @@ async function saveThumbnail(delay: number): Promise<void> {
     return;
   }
   if (isPictureWhole()) await Projects.saveDocument(true);
-  // If the thumbnail was saved now, this call does nothing. Otherwise the viewer's picture wasn't complete, for
-  // example because a large film is still loading, so try again later. The delay doubles each time, because some
-  // pictures never finish loading.
+  // `scheduleThumbnail` does nothing if the thumbnail is up to date now. Otherwise the viewer's picture wasn't
+  // complete, for example because a large film is still loading, so try again later. The delay doubles each time,
+  // because some pictures never finish loading.
   scheduleThumbnail(delay * 2);
 }
 

@@ -118,11 +118,14 @@ async function borrowedFrom(id: string): Promise<Borrowed[]> {
   return id === Projects.current ? waiting : [...waiting, ...borrowedByOpen(id)];
 }
 
-/** Tells the user which project needs a film of the project that was to be deleted. */
+/**
+ * Tells the user that a project wasn't deleted, because another project (`project`) still needs one of its films
+ * (`name`).
+ */
 async function tellNeeded({ project, name, error }: Borrowed): Promise<void> {
-  const user = project === Projects.current ? root() : await projectStorage.get(project!);
+  const otherProject = project === Projects.current ? root() : await projectStorage.get(project!);
   const why = error ? ` (${reasonOf(error)})` : "";
-  const text = `dự án "${user?.name}" còn dùng "${name}" của nó, mà thư viện chưa chép được${why}`;
+  const text = `dự án "${otherProject?.name}" còn dùng "${name}" của nó, mà thư viện chưa chép được${why}`;
   UI.toast(`Chưa xóa được dự án: ${text}. Hãy dọn ổ đĩa hoặc xóa dự án khác trước.`, "error");
 }
 

@@ -1,6 +1,7 @@
 /**
- * Knows from where a medium can be read that the library hasn't copied yet: from its original, or from the file to which
- * the project was saved last. Whoever has written this file since, the medium is recognised by its content.
+ * Finds a file from which the program can read a medium that the library hasn't copied yet: the original, or the file
+ * to which the project was saved last. The medium is recognised by its content, because another program may have
+ * written this file since.
  */
 
 import { readable } from "../../engine/media/damage";
@@ -68,9 +69,11 @@ export async function readableFile(one: PendingFile): Promise<Blob> {
 }
 
 /**
- * Returns the file to copy: the original if possible, since each save interrupts the copying from a project file, which
- * would never end if the user saves often. If copying the original has failed, for example because the disk with it is
- * damaged, returns the file that the project reads now.
+ * Returns the file from which a medium is copied into the library. That is the original if possible, because each
+ * save interrupts the copying from a project file. If the user saves often, it would never end.
+ *
+ * If copying the original has failed, for example because the disk with it is damaged, returns the file that the
+ * project reads now.
  */
 export async function sourceOf(one: PendingFile): Promise<Blob> {
   const { blob } = one.record;

@@ -61,7 +61,8 @@ export async function continueCopying(file?: string): Promise<void> {
   }
 }
 
-// In a browser, another tab may still be copying these files.
+// Continue the copying of media that the last session hasn't finished. Browsers don't do this, since another tab may
+// still be copying the same media.
 if (App.env.kind === "desktop")
   startSteps.add({
     id: "unfinished-copies",

@@ -2,14 +2,17 @@ import { App } from "../../core/app";
 import { firstInput } from "../../ui/first-input";
 import { type Actions, selectedKinds } from "./targets";
 
-/** What keys can do with the entry that the user has clicked last in a list; null if something else was clicked since. */
+/**
+ * The user has clicked an entry of a list, such as a medium or a brush. This object tells what keys such as Delete do
+ * with the entry. Null if something else was clicked since.
+ */
 let entry: Actions | null = null;
 /**
  * CSS selector of the entry's own area, such as the panel with its settings. After a press inside this area, keys still
  * act on the entry. Null if the entry has no such area.
  */
 let areaSelector: string | null = null;
-/** Whether `entry` is something that the user applies to layers, like a brush. */
+/** Whether the entry is something that the user applies to layers, such as a brush. */
 let isTool = false;
 /** Whether the user has pressed anything in the area of `entry` since clicking it in its list. */
 let isInUse = false;
@@ -31,9 +34,9 @@ export function pickEntry(actions: Actions, ownArea: string | null = null): void
 }
 
 /**
- * Like `pickEntry`, for something that the user applies to layers, such as a brush. Once the user has pressed something
- * in its panel, for example to set up the brush, only Delete still acts on the entry. Other keys act on the selected
- * layers.
+ * Call this instead of `pickEntry` when the user clicks a list entry that can be applied to layers, such as a brush.
+ * Once the user has pressed something in its panel, for example to set up the brush, only Delete still acts on the
+ * entry. Other keys act on the selected layers.
  */
 export function pickTool(remove: (() => unknown) | undefined, panel: string): void {
   pickEntry({ delete: remove }, panel);
@@ -66,8 +69,9 @@ selectedKinds.add({
 });
 
 App.on("selection:changed", leaveEntry);
-// After a press elsewhere in the editor, keys no longer act on the entry. Presses in menus, dialogs and the touch bar
-// don't count, because these act on the entry. All of them except the menubar are outside the element `#app`.
+// After a press elsewhere in the editor, keys no longer act on the list entry that was clicked last. Presses in
+// menus, dialogs and the touch bar don't count, because these act on the entry. All of them except the menubar are
+// outside the element `#app`.
 firstInput.add({
   id: "list-entry",
   order: 50,

@@ -29,9 +29,9 @@ import { bitmapLimit, bytesOf, hasRoomForAll, usedBytes } from "./room";
 import { expectPictures } from "./waking";
 
 /**
- * Drawings that become visible together with the next one, or at most this many seconds later, belong to the next
- * scene. They are prepared even if there is hardly any room, because the picture would otherwise stand still at the
- * cut.
+ * The next scene consists of the drawings that become visible at the next change of the picture, or at most this many
+ * seconds later. They are prepared even if there is hardly any room, because the picture would otherwise stand still
+ * at the cut.
  */
 const SCENE_SECONDS = 0.5;
 /**
@@ -40,8 +40,8 @@ const SCENE_SECONDS = 0.5;
  */
 const IN_USE_MS = 1000;
 /**
- * The drawings that follow the next one within `SCENE_SECONDS` may exceed the memory limit this many times. In a cartoon
- * with a new drawing in each frame, they could otherwise need gigabytes.
+ * The next scene may need this many times as much memory as drawings usually may. Drawings beyond this limit are not
+ * prepared with it. In a cartoon with a new drawing in each frame, a scene could otherwise need gigabytes.
  */
 const MAX_EXCESS = 2;
 /** Drawings that become visible within this many seconds do so together. Their times may have rounding errors. */
@@ -68,13 +68,16 @@ interface Plan {
   due: ExpectedLayer[];
   /** Drawings that are needed later, as many as there is room for. */
   later: ExpectedLayer[];
-  /** Drawings that aren't needed soon, beginning with the last. */
+  /** Drawings that aren't needed soon. The one that is needed last comes first. */
   dispensable: LayerRuntime[];
   /** Whether some drawings stay in memory only because they were used a moment ago. */
   isAnyInUse: boolean;
 }
 
-/** Whether something has used the drawing a moment ago, and probably needs it again for its next frame. */
+/**
+ * Whether the drawing was drawn or read a moment ago, for example by an export. It is probably needed again for the
+ * next frame.
+ */
 function wasJustUsed(rt: LayerRuntime): boolean {
   const packed = packedOf(rt);
   return Math.min(msSinceRead(rt), packed ? msSinceUse(packed) : Number.POSITIVE_INFINITY) <= IN_USE_MS;

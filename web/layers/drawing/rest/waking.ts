@@ -77,13 +77,16 @@ function unpackNext(): void {
   }
 }
 
-/** Unpacks these pictures one after the other, and forgets the ones that were expected before. */
+/**
+ * Lets workers unpack the pictures that will be needed soon, in the order of `requests`. This list replaces that of
+ * the previous call.
+ */
 export function expectPictures(requests: readonly PictureRequest[]): void {
   expected = requests;
   unpackNext();
 }
 
-/** Whether the playhead has jumped during playback, and the drawings at its new place aren't complete yet. */
+/** Whether the playhead has jumped during playback, and the viewer can't show all drawings of the new time yet. */
 let isArriving = false;
 App.on("time:seek", () => {
   isArriving = true;
@@ -96,15 +99,19 @@ App.on("frame:rendered", () => {
 // those that it lacks.
 App.on("time:changed", () => awaited.clear());
 
-let atOnce = { frame: 0, bytes: 0 };
+/** How many bytes the page itself has unpacked for the frame with the number `frame`. */
+let unpackedAtOnce = { frame: 0, bytes: 0 };
 
-/** Unpacks the picture at once. Returns false without unpacking it if this frame would take too long. */
+/**
+ * Unpacks the picture at once, while the viewer draws a frame. Returns false without unpacking it if the viewer would
+ * then need too long for this frame.
+ */
 function tryToUnpack(layer: Layer, request: PictureRequest): boolean {
   if (awaited.has(request.packed)) return false;
   const frame = frameNumber();
-  const bytes = bytesOfRequest(request) + (atOnce.frame === frame ? atOnce.bytes : 0);
+  const bytes = bytesOfRequest(request) + (unpackedAtOnce.frame === frame ? unpackedAtOnce.bytes : 0);
   if (bytes > MAX_BYTES_AT_ONCE) return false;
-  atOnce = { frame, bytes };
+  unpackedAtOnce = { frame, bytes };
   pictureNow(layer.rt, request.isWhole);
   return true;
 }

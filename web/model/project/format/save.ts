@@ -107,7 +107,8 @@ export function sharedJSON(media: MediaMeta[]): ProjectJSON {
  * copies layers that have changed since.
  */
 export function* sharedLayers(): Iterable<{ compId: string; layer: SavedLayer }> {
-  // Hidden copies don't change, so the texts of the last save are still valid.
+  // `allComps` leaves out the hidden copies that restore layers after a cut. They never change, so the texts that
+  // were made of them for the last save are still right.
   for (const { comp, layers } of Project.allComps())
     for (const layer of [...layers]) yield { compId: comp.id, layer: sharedCopy(layer, comp) };
 }

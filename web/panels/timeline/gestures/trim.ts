@@ -65,12 +65,13 @@ function rippleTrimStart(clip: ClipBefore, cut: number, ripple: RippleContext): 
 
 /**
  * Returns the smallest and the largest number of seconds that can be cut from the start of a clip while later clips
- * move along. Negative numbers lengthen the clip at its start.
+ * move along. Negative numbers lengthen the clip at its start. `hi`: end of the free space after the clip.
  */
 function rippleRange(clip: ClipBefore, { hi }: Gap, ripple: RippleContext): [number, number] {
-  const hiddenStart = clip.length ? clip.srcOffset / clip.speed : clip.start;
+  // A film can only be lengthened by the part of it that is cut off at the start of the clip.
+  const hiddenSeconds = clip.length ? clip.srcOffset / clip.speed : clip.start;
   const spaceAfter = ripple.ownRow ? Number.POSITIVE_INFINITY : hi - clip.end;
-  return [-Math.min(hiddenStart, spaceAfter), Math.min(latestStart(clip) - clip.start, -ripple.minDelta)];
+  return [-Math.min(hiddenSeconds, spaceAfter), Math.min(latestStart(clip) - clip.start, -ripple.minDelta)];
 }
 
 export function trimClip(tl: TimelineView, press: PointerEvent, layer: Layer, side: "in" | "out"): DragPlan {

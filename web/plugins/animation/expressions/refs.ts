@@ -6,11 +6,14 @@ import { storeMeanings } from "./meant";
 import { hasNumber } from "./naming-calls";
 import { noteLayers } from "./successors";
 
-/** Replaces the ids in `ids`. Returns undefined if none remains. */
-function replaced(ids: unknown, ref: (id: string, call: string) => string | null) {
+/**
+ * `ids` contains the id of the layer or composition that each call in an expression names. Replaces the ids by those
+ * that `newIdOf` returns. Returns undefined if none remains.
+ */
+function replaced(ids: unknown, newIdOf: (id: string, call: string) => string | null) {
   // This code also runs on damaged files that haven't been repaired yet, so `ids` may be of any type.
   if (!util.isRecord(ids)) return undefined;
-  const all = Object.entries(ids).map(([call, id]) => [call, ref(String(id), call)]);
+  const all = Object.entries(ids).map(([call, id]) => [call, newIdOf(String(id), call)]);
   const kept = all.filter(([, id]) => id !== null);
   return kept.length ? Object.fromEntries(kept) : undefined;
 }

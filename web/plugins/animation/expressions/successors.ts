@@ -22,20 +22,20 @@ const clipOf = ({ id, pieceOf = id }: Layer): string => pieceOf;
 export const noteLayers = (): LayersBefore =>
   new Map(Project.allLayers().map((layer) => [layer.id, { name: layer.name, clip: clipOf(layer) }]));
 
-/** A call in an expression that names a deleted layer. */
+/** A function call in the text of an expression, which names a deleted layer. */
 export interface LostCall {
   call: NamingCall;
   /** Id of the deleted layer. */
   id: string;
   /** The layer with the expression. */
   follower: Layer;
-  /** All layers of the composition in which the call looks for a layer. */
+  /** The layers among which the expression looks for the named one. */
   searchedLayers: readonly Layer[];
-  /** Makes the call refer to the given layer from now on. */
+  /** Makes the expression use the given layer in place of the deleted one. */
   follow(layer: Layer): void;
 }
 
-/** The layer to which a call in an expression refers. */
+/** The layer to which a function call in an expression refers. */
 export interface Reference {
   /** Undefined if there is no such layer. */
   id?: string;

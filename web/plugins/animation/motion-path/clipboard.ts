@@ -27,7 +27,7 @@ function currentPath({ layerId, pathId, snap, mark }: PathClip): PathClip["snap"
   return { flat, wm: App.Masks!.matrix(layer!, path!, App.state.time) };
 }
 
-/** Returns the copied path, or a message why it can't be pasted. */
+/** Returns the path that the user has copied, in its current shape, or a message why it can't be pasted. */
 function copiedLine(): PathPolyline | string {
   const { clip } = Motion;
   if (!clip) return "Chưa sao chép đường dẫn nào";

@@ -84,11 +84,12 @@ async function addToTimeline(
   destination: Destination | undefined,
   time?: number,
 ): Promise<void> {
-  const isLate = isExporting();
+  const hasToWait = isExporting();
   await exportsEnded();
   // During the export, the user may have removed the recording from the project or opened another project.
   if (Media.get(item.id) !== item) return;
-  const place = (!isLate && destination) || currentDestination();
+  // After an export, the requested place may be outdated, so the layer is added at the playhead.
+  const place = (!hasToWait && destination) || currentDestination();
   const layer = place.edit(additionLabel([item]), () => Project.addMedia(item, time ?? place.time));
   if (layer && item.kind !== "image")
     lengthenComposition(place, layer.start + (layer.dur || item.duration || 0));

@@ -9,12 +9,15 @@ import { withoutParentsMovement } from "../../../model/project/parents-motion";
 const MATRIX_TOLERANCE = 1e-3;
 const PLACE = ["pos", "scale", "rotation", "anchor"];
 
-/** Removes movements that the layer inherited from former parents. From now on, the new parent moves the layer. */
+/**
+ * Removes movements that the layer has taken over from former parents, so that only its new parent moves it. The
+ * layer stays in place at time `t`.
+ */
 export function dropInheritedMoves(layer: Layer, t: number): void {
   if (!layer.inherited) return;
-  const settle = keepInPlace(layer, t);
+  const restorePlace = keepInPlace(layer, t);
   dropInherited(layer);
-  settle();
+  restorePlace();
 }
 
 /**
@@ -29,10 +32,10 @@ export function attachToPart(layer: Layer, parent: Layer, t: number): void {
   const isStill = (time: number) =>
     Renderer.childMatrix(parent, time).every((value, i) => Math.abs(value - now[i]!) < MATRIX_TOLERANCE);
   if (!times.every(isStill)) return;
-  // An animated layer must keep exactly the movement that the user gave it. If its new parent moves too, `settle`
+  // An animated layer must keep exactly the movement that the user gave it. If its new parent moves too, `restorePlace`
   // adds keyframes to the layer that cancel the parent's movement.
-  const settle = withoutParentsMovement(layer, [parent], t);
+  const restorePlace = withoutParentsMovement(layer, [parent], t);
   Project.setParent(layer, parent);
   dropInheritedMoves(layer, t);
-  settle();
+  restorePlace();
 }

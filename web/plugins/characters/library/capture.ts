@@ -7,7 +7,7 @@ import { Anim } from "../../../model/anim/api";
 import { momentOf } from "../../../model/moment";
 import { Project, type SavedLayer } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
-import { namedBy, neededBy } from "../../../model/refs";
+import { namedBy, requiredLayerIds } from "../../../model/refs";
 import type { Captured, CharLibApi, SavedCharComp, SaveSource } from "../library-api";
 
 const MAIN_KEY = "MAIN";
@@ -103,7 +103,7 @@ function warnOfLost({ payload, warn }: Captured): void {
   const saved = Object.values(payload.comps).flatMap(({ layers }) => layers);
   const ids = new Set(saved.map(({ id }) => id));
   for (const layer of saved) {
-    for (const id of neededBy(layer as Layer)) {
+    for (const id of requiredLayerIds(layer as Layer)) {
       const lost = ids.has(id) ? null : App.findLayer(id);
       if (lost) warn.push(`“${layer.name}” sẽ không còn theo “${lost.name}”, vì lớp này không được lưu cùng`);
     }
@@ -166,8 +166,9 @@ function startAtZero(
 }
 
 /**
- * Returns the time of the picture that the user currently sees, or the nearest time at which the layers are shown. If
- * a whole composition is saved, this is the time inside the composition, and `cl` is the layer that shows it.
+ * Returns the time of the picture that shows `source` in the library: the time that the user currently sees, or the
+ * nearest one at which the layers are shown. If `source` is a whole composition, this is a time inside it, and `cl`
+ * is the layer that shows it.
  */
 export function stillTime({ kind, cl, layers = [] }: SaveSource): number {
   if (kind === "layers") return momentOf(layers);

@@ -4,7 +4,7 @@ import type { Layer } from "../../../core/records";
 import { isPiece } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { openableComp } from "../../../model/project/nesting";
-import { neededBy } from "../../../model/refs";
+import { requiredLayerIds } from "../../../model/refs";
 import type { CharLibApi, SaveSource } from "../library-api";
 
 const PERSON = "Nhân vật";
@@ -20,7 +20,7 @@ function withNeededLayers(layers: readonly Layer[], all: readonly Layer[] = App.
   const known = new Map(all.map((layer) => [layer.id, layer]));
   const gathered = new Set(layers);
   for (const layer of gathered) {
-    for (const id of neededBy(layer)) {
+    for (const id of requiredLayerIds(layer)) {
       const found = known.get(id);
       if (found) gathered.add(found);
     }

@@ -168,8 +168,8 @@ function updateTiming(id: string): void {
 }
 
 /**
- * Call this before the user drags a motion on the timeline. The returned function undoes the drag: it moves the motion
- * and its keyframes back to their old times.
+ * Call this before the user drags a motion on the timeline. Remembers the times of the motion `id` and of its
+ * keyframes. The returned function restores these times.
  */
 export function rememberMotionTimes(id: string): () => void {
   const found = withContinuations(id);

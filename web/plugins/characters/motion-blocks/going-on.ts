@@ -22,9 +22,9 @@ export function withContinuations(id: string): BlockRef[] {
 }
 
 /**
- * Keyframes of a motion, such as walking, were copied to other layers (`copies`). Returns an entry for the list
- * `mstr.tr` for each of these layers. Because of these entries, the copied keyframes change too when the user makes
- * the motion stronger or weaker.
+ * Keyframes of a motion, such as walking, were copied to other layers (`copies`). Returns a `StrengthTrack` for each
+ * of these layers, so that the copied keyframes change too when the user makes the motion stronger or weaker. The
+ * layer with the motion stores these records in `mstr.tr`.
  */
 function tracksFor(
   { owner, blk: motion }: BlockRef,
@@ -47,8 +47,9 @@ function addTracks(layer: Layer, tracks: readonly StrengthTrack[], k = 1): void 
 }
 
 /**
- * Continues a motion, such as walking, in the clip that follows a cut. Both clips store their own record of the
- * motion. The shared id `run` connects the two records.
+ * Continues a motion, such as walking, in the clip that follows a cut. Each clip stores a record of its motions in
+ * `mblk`, and each keyframe the id of its motion in `mb`. The id `run` tells that the records of both clips belong to
+ * one motion.
  */
 function addBlockTo(clip: Layer, found: BlockRef, copiedKeys: readonly CopiedKeyframe[]): void {
   const { owner, blk: motion } = found;

@@ -73,10 +73,10 @@ function distanceFromRest(value: PropValue, rest: PropValue, strength: number): 
 }
 
 /**
- * Lets the property `prop` of the layer change when the user makes a motion stronger or weaker. For this, adds the
- * property to a list on the layer that stores the motion (`owner.mstr.tr`, see `StrengthTrack`).
+ * Lets the property `prop` of the layer change when the user makes a motion stronger or weaker. For this, adds a
+ * `StrengthTrack` to the layer that stores the motion (`owner.mstr.tr`).
  *
- * Each keyframe also stores its difference from the value without the motion (`md`).
+ * Each keyframe also stores in `md` how much the motion changes the property.
  */
 function addStrengthTrack(
   layer: Layer,
@@ -110,9 +110,9 @@ function addStrengthTrack(
 }
 
 /**
- * The layer was detached from its parents. Its new keyframes (`added`) replace the movement that it got from them. If
- * this movement belonged to a motion, such as walking, the keyframes become part of the motion. They then change too
- * when the user makes the motion stronger.
+ * Call this when a layer was detached from its parents, and new keyframes (`added`) replace the movement of the
+ * parents. If a motion, such as walking, has moved the parents, this function adds the keyframes to the motion. They
+ * then change too when the user makes the motion stronger.
  *
  * `mb` is the id of a keyframe's motion.
  */

@@ -1,10 +1,9 @@
 /**
- * Before a composition is cut together with its clip, a hidden copy of the composition is made. If the user makes the
- * clip longer again, the layers that the cut has removed return from this copy (see `regrow.ts`).
+ * Repairs motions, such as walking, when a cut clip is made longer again.
  *
- * The keyframes of these layers still belong to the motions of the hidden copy. This code connects them with the same
- * motions of the visible clip. The timeline then shows each motion as one bar again, and the user can change the
- * strength of the whole motion.
+ * The layers that the cut has removed from the clip's composition then return from a hidden copy (see `regrow.ts`).
+ * Their keyframes still name the motions of this copy. This code lets them name the same motions of the visible clip.
+ * The timeline then shows each motion as one bar again, and the user can change the strength of the whole motion.
  */
 
 import { App } from "../../../core/app";

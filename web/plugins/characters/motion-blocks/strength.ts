@@ -200,8 +200,8 @@ const currentLayer = (layer: Layer | null | undefined): Layer | null =>
   layer?.id ? App.findLayer(layer.id) : null;
 
 /**
- * Returns how many times larger than originally the movements of a motion are: the factor for all motions of the layer
- * (`mstr.k`) multiplied by that for this motion (`k` in `mblk`).
+ * Returns how strong a motion is; 1 is the normal strength. The user can change the strength of all motions of a
+ * layer (`mstr.k`) and that of a single motion (`k` in `mblk`). The result is the product of both.
  */
 export function strengthOf({ mstr, mblk }: Layer, { blk: motionId }: StrengthTrack): number {
   return (mstr?.k ?? 1) * (mblk?.find(({ id }) => id === motionId)?.k ?? 1);

@@ -158,8 +158,8 @@ class PictureComparison {
   };
 
   /**
-   * Returns the new list of known pictures. Deleted pictures stay in the list only if a keyframe selects them
-   * (`selected`).
+   * Returns the new list of the pictures that keyframes may select. Deleted pictures stay in the list only if a
+   * keyframe still selects them (`selected`). Also finds out which new pictures replace deleted ones (`replacedBy`).
    */
   update(selected: readonly (KnownPicture | undefined)[]): KnownPicture[] {
     this.#known = this.#known.filter((one) => this.#isThere(one) || selected.includes(one));

@@ -17,8 +17,8 @@ refs.add({
       if (item.mediaId) item.mediaId = ref("media", item.mediaId) ?? undefined;
       if (item.layerId) item.layerId = ref("layer", item.layerId, "anywhere") ?? undefined;
     }
-    // `knownPictures` lists the pictures that keyframes may select, even deleted ones. If the user cuts and pastes a
-    // picture, it gets a new id, which must replace the old one here.
+    // Keyframes select pictures by the ids in `knownPictures`. A picture gets a new id when the user cuts and pastes
+    // it, so `ref` replaces the ids here too.
     const known = Array.isArray(data.knownPictures) ? data.knownPictures.filter(util.isRecord) : [];
     for (const picture of known) {
       picture.id = ref("layer", picture.id, "remembered") ?? "";

@@ -122,6 +122,7 @@ App.on("selection:changed", ({ ids }) => {
   if (mode && (!editedLayer() || !ids.includes(layerId!))) DistortWarp.setMode(null);
 });
 
+// While the handles for the deformation are shown, the selection tool draws no frame around the layer.
 frameStandIns.add({ id: "distort-warp", order: 10, stands: (layer) => layer === editableTarget()?.layer });
 
 function dot(ctx: CanvasRenderingContext2D, { x, y }: Handle): void {

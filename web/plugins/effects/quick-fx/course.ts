@@ -67,8 +67,8 @@ function courseThrough(layer: Layer, prop: string, keys: Keyframe[]): Course {
 /**
  * Returns the keyframes that must stay when a quick effect (ready-made animation) is removed.
  *
- * At some of its keyframes, an effect leaves the layer's value unchanged (`rest`). If the user's own keyframes give
- * another value at this time, deleting such a keyframe would lose the layer's value.
+ * At some of its keyframes (`rest`), the effect doesn't change the layer, so they contain the layer's own value. They
+ * must stay if the user's own keyframes don't give the same value at this time.
  */
 function keysWithOwnValues(layer: Layer, prop: string): Set<Keyframe> {
   const keys = Anim.sorted(layer, prop);

@@ -89,7 +89,8 @@ export const editing = {
     App.edit(layer.wb ? `Kiểu vẽ tay: ${style.label}` : "Bật hiệu ứng vẽ tay", () => {
       const isNew = !layer.wb || !Anim.hasKeys(layer, PROP);
       const own = layer.wb ?? firstSettings(layer);
-      // If a clip was cut into pieces, the hand draws them as one picture, so all pieces get the same settings.
+      // The effect shows a hand that draws the picture. It draws all pieces of a cut clip as one picture, so all of
+      // them get the same settings.
       for (const piece of piecesOf(layer)) {
         piece.wb = util.clone({
           ...Whiteboard.DEF,

@@ -87,7 +87,8 @@ export function drawInk(
     sheet.ctx.stroke(op.path);
     sheet.hasInk = true;
   }
-  // Copy the canvas only if it contains lines. On a graphics card, an emptied canvas may still show its old picture.
+  // `sheet` contains the finished lines. Copy it only if there are any: on a graphics card, a canvas that was emptied
+  // may still show its old picture.
   if (sheet.hasInk) Renderer.paste(ctx, sheet.ctx);
   const op = plan.ops[current];
   if (op?.k !== "ink") return;

@@ -128,8 +128,8 @@ export const MAX_PLACE_ERROR = 0.005;
 export const MAX_NUMBER_ERROR = 0.001;
 
 /**
- * Returns linear keyframes for the given times, with rounded times (`r6`) and values (`vnum`). Leaves out keyframes
- * that lie on the line between their neighbours. `tolerance`: allowed distance from this line.
+ * Returns linear keyframes with the values that `valueAt` returns for the given times. Rounds times and values, and
+ * leaves out keyframes that lie on the line between their neighbours. `tolerance`: allowed distance from this line.
  */
 export function bakedKeys<T extends PropValue>(
   times: readonly number[],

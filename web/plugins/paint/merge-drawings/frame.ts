@@ -12,15 +12,15 @@ export interface Frame {
 }
 
 /** A part of a drawing, in coordinates of its layer. */
-interface Placed extends Box {
+interface DrawingPart extends Box {
   /** Transform from the layer to the composition. */
   world: Matrix;
 }
 
 /**
  * Several drawings are merged into one new bitmap, which covers the composition and all these drawings. Returns where
- * the bitmap begins horizontally or vertically, and its length in this direction, in pixels of the composition. If it
- * would be too long, paint outside the composition is cut off, but never paint inside.
+ * one side of the bitmap begins and how long it is, in pixels of the composition. Call this once for the width and
+ * once for the height. If a side would be too long, paint outside the composition is cut off, but never paint inside.
  */
 function mergedSide(
   cornerPositions: readonly number[],
@@ -41,7 +41,7 @@ function mergedSide(
 
 /** Returns the rectangle of the composition that the merged drawing must cover to contain all `parts` of drawings. */
 export function frameAround(
-  parts: readonly Placed[],
+  parts: readonly DrawingPart[],
   comp: { width: number; height: number },
   maxSide: number,
 ): Frame {

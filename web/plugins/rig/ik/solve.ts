@@ -100,8 +100,10 @@ interface Wrist {
 }
 
 /**
- * Called before each edit. Returns the wrists of all limbs that end with a layer of their own, such as a hand. The edit
- * may delete this layer or replace it.
+ * Returns the wrists of all limbs that end with a layer of their own, such as a hand. Called before each edit,
+ * because the edit may delete or replace the hand, and `keepWrists` then needs to know where the wrist was.
+ *
+ * The layer of the forearm or lower leg (`lower`) stores the settings of the limb in `ik`.
  */
 export const wristsNow = (): Wrist[] =>
   App.project.layers.flatMap((lower) => {

@@ -53,8 +53,8 @@ companionKinds.add({
 });
 
 /**
- * If only a limb or only its target has moved into a nested composition, the limb gets a copy of the target, which
- * moves in the same way.
+ * A limb, such as an arm, reaches for its target layer. If only one of the two has moved into a nested composition,
+ * the limb gets a copy of the target in its own composition.
  */
 export function keepTargets({ moved, before, copy }: NestedLayers): void {
   const inside = new Set(moved);

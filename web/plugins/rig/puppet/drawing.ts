@@ -14,13 +14,19 @@ const MAX_SIDE_PX = 4096;
 
 const meshes = new WeakMap<PuppetMesh, Mesh>();
 
-/** Converts the mesh into the format for drawing. The result is cached. */
-function meshFor(own: PuppetMesh): Mesh {
-  let mesh = meshes.get(own);
+/**
+ * Converts the mesh that a layer stores for its pins into a `Mesh`, which can draw the deformed picture. The result
+ * is cached.
+ */
+function meshFor(puppetMesh: PuppetMesh): Mesh {
+  let mesh = meshes.get(puppetMesh);
   if (!mesh) {
-    const rest = Array.from({ length: 2 * own.n }, (_, i) => (i % 2 ? own.v : own.u)[i >> 1]!);
-    mesh = new Mesh(own.w, own.h, rest, own.idx);
-    meshes.set(own, mesh);
+    const rest = Array.from(
+      { length: 2 * puppetMesh.n },
+      (_, i) => (i % 2 ? puppetMesh.v : puppetMesh.u)[i >> 1]!,
+    );
+    mesh = new Mesh(puppetMesh.w, puppetMesh.h, rest, puppetMesh.idx);
+    meshes.set(puppetMesh, mesh);
   }
   return mesh;
 }

@@ -3,8 +3,8 @@ import { util } from "../../../core/util";
 import { bytesOf, dataOf, encode, rateOf } from "./data";
 
 /**
- * The layer stores the loudness of a sound. When an edit removes time from the sound, or inserts some, the stored
- * loudness must follow. The edit changes the time directly before `at`, or directly after `at` if `isAfter` is set.
+ * Changes the stored loudness of a sound in the same way as an edit that removes time from the sound or inserts some.
+ * The time is removed directly before `at`, or directly after `at` if `isAfter` is set.
  *
  * The returned function removes the given number of seconds, or inserts silence if the number is negative. It can be
  * called several times, for example during a drag, because it always starts from the original loudness.

@@ -18,10 +18,10 @@ export class PasteJob implements AttributePaste {
   /** Ids of pasted masks, paths, groups and pins, by the ids of the copied ones. */
   readonly #ids = new Map<string, string>();
   /**
-   * Properties of masks, paths, groups and pins have names such as "mask:ID:path". If masks were pasted, this set
-   * contains "mask:", the beginning of their properties' names. The same applies to paths, groups and pins.
+   * Properties of masks, paths, groups and pins have names such as "mask:ID:path". This set contains the beginnings
+   * of these names, such as "mask:", for all kinds of things that were pasted.
    */
-  readonly #owners = new Set<string>();
+  readonly #pastedPrefixes = new Set<string>();
 
   constructor(
     readonly layer: Layer,
@@ -41,7 +41,7 @@ export class PasteJob implements AttributePaste {
    * to which the property belongs. Returns undefined if this mask, path, group or pin wasn't pasted.
    */
   renamed(prop: string): string | undefined {
-    for (const owner of this.#owners) {
+    for (const owner of this.#pastedPrefixes) {
       if (!prop.startsWith(owner)) continue;
       const [id = "", ...rest] = prop.slice(owner.length).split(":");
       const fresh = this.#ids.get(id);
@@ -67,7 +67,7 @@ export class PasteJob implements AttributePaste {
     copied: readonly T[],
   ): T[] {
     const { layer, clip } = this;
-    this.#owners.add(owner);
+    this.#pastedPrefixes.add(owner);
     const propsOf = (keys: object, records: readonly RecordWithId[]) =>
       Object.keys(keys).filter((prop) =>
         records.some(({ id }) => prop === owner + id || prop.startsWith(`${owner}${id}:`)),

@@ -9,6 +9,7 @@ function putExpressions(job: PasteJob, pasted: readonly AttributeGroup[]): boole
   const { layer, clip } = job;
   let anyPasted = false;
   for (const [prop, expression] of Object.entries(clip.expr ?? {})) {
+    // The name of a mask's property contains the id of the mask, which is new after pasting.
     const to = job.renamed(prop) ?? (pasted.some((group) => group.drives?.(prop)) && prop);
     if (!to) continue;
     layer.expr ??= {};

@@ -62,7 +62,8 @@ function pasteInto(layer: Layer, items: readonly Item[], shift: number): string[
   const made = fitting.map((item) => putKey(layer, item, Math.max(0, item.t + shift)));
   layer.expanded = true;
   const shown = new Set(Anim.listProps(layer).map(({ prop }) => prop));
-  // Make sure that the pasted keyframes are visible, whichever rows the user had chosen.
+  // The user may have hidden the timeline rows of some properties. If a pasted keyframe is in such a row, show all
+  // rows of the layer.
   if (!fitting.every(({ prop }) => shown.has(prop))) layer.rt.show = layer.rt.reveal = null;
   return made;
 }

@@ -36,9 +36,9 @@ export interface IdleWatch {
   /** Whether the user has touched neither mouse, pen, screen nor keys for `PWA.IDLE_S`. */
   isAway(): boolean;
   /**
-   * Whether the user is away, and the program had nothing to do for just as long. If steps can be undone, both must
-   * have lasted for `PWA.IDLE_WITH_UNDO_S`. Call this about once a second, because work that has begun and ended
-   * between two calls isn't always noticed.
+   * Whether the user has been away, and the program has had nothing to do, for at least `PWA.IDLE_S`. If steps can be
+   * undone or redone, `PWA.IDLE_WITH_UNDO_S` applies instead. Call this about once a second, because work that has
+   * begun and ended between two calls isn't always noticed.
    */
   isIdle(): boolean;
   stop(): void;

@@ -17,8 +17,8 @@ export interface CacheMeta {
    */
   pinned?: string | null;
   /**
-   * Caches of the pages that were open when another version was taken into use, by the pages' ids in the browser.
-   * Each page goes on getting its files from its own cache.
+   * Pages that were already open when the app changed to another version go on getting their files from their old
+   * cache. This field maps the id of each such page in the browser to the name of its cache.
    */
   pages?: Record<string, string>;
 }

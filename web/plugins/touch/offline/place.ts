@@ -14,8 +14,9 @@ import { startSteps } from "../../../shell/start";
 import { Brush, type BrushKind } from "../../../tools/brush/api";
 
 /**
- * Key in `sessionStorage`, which belongs to one tab and survives a reload. One version of the program writes this
- * entry, and another version reads it.
+ * Before the page reloads to start another version of the program, it stores under this key what the user was working
+ * on. The other version reads the entry and continues there. The entry is in `sessionStorage`, which belongs to one
+ * tab and survives a reload.
  */
 const KEY = "svl-place";
 const BRUSHES: BrushKind[] = ["brush", "eraser"];

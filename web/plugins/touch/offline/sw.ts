@@ -13,7 +13,10 @@ interface Waitable extends Event {
 
 interface FetchEvent extends Waitable {
   readonly request: Request;
-  /** Id of the page or worker that needs the file. While a page is being opened, the id of the page before it. */
+  /**
+   * Id of the page or worker that needs the file. A page that is just being opened has no id yet; this is then the id
+   * of the page that was open before.
+   */
   readonly clientId: string;
   respondWith(answer: Promise<Response>): void;
 }

@@ -1,7 +1,7 @@
 import { answerOf } from "../../../core/database";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
 import { roomLeft } from "../shortage";
-import { writeBeside } from "../text/beside";
+import { writeInWorker } from "../text/beside";
 import type { ProjectStorage, StoredProjectChange } from "./api";
 import { copyForBackups, deleteDropped, deleteStrays, heldKeys, keepFromDeletion } from "./unused";
 import { database, droppedKeys, STORES, writeChange } from "./writing";
@@ -26,7 +26,7 @@ async function write(
 ): Promise<boolean> {
   const stores = storesFor(change);
   const isLong = text !== undefined && typeof text !== "string";
-  const done = isLong ? await writeBeside(text, { id, seen, change, stores }) : undefined;
+  const done = isLong ? await writeInWorker(text, { id, seen, change, stores }) : undefined;
   return done ?? writeChange({ id, seen, change: { ...change, text: text && String(text) }, stores });
 }
 

@@ -34,9 +34,9 @@ function startWorker(): Worker {
   return started;
 }
 
-function send(order: KeepOrder | DocumentOrder): void {
+function send(askWorker: KeepOrder | DocumentOrder): void {
   worker ??= startWorker();
-  worker.postMessage(order);
+  worker.postMessage(askWorker);
 }
 
 /**
@@ -53,7 +53,10 @@ export function handOver(text: RecordText): number {
   return number;
 }
 
-async function order({ parts }: DocumentText, write?: DatabaseChange): Promise<DocumentAnswer | undefined> {
+async function askWorker(
+  { parts }: DocumentText,
+  write?: DatabaseChange,
+): Promise<DocumentAnswer | undefined> {
   const used = new Set(parts);
   const unused = [...numbers].filter(([text]) => !used.has(text));
   for (const [text] of unused) numbers.delete(text);
@@ -71,13 +74,15 @@ async function order({ parts }: DocumentText, write?: DatabaseChange): Promise<D
  * Writes a project's document to the database, in a worker. Returns false if another window has changed the stored
  * project after this window last read or wrote it. Returns undefined if no worker can be started.
  */
-export const writeBeside = async (text: DocumentText, write: DatabaseChange): Promise<boolean | undefined> =>
-  (await order(text, write))?.isWritten;
+export const writeInWorker = async (
+  text: DocumentText,
+  write: DatabaseChange,
+): Promise<boolean | undefined> => (await askWorker(text, write))?.isWritten;
 
 const files = new WeakMap<DocumentText, Promise<Blob>>();
 
 export function fileOf(text: DocumentText): Promise<Blob> {
-  const file = files.get(text) ?? order(text).then((answer) => answer?.file ?? new Blob([String(text)]));
+  const file = files.get(text) ?? askWorker(text).then((answer) => answer?.file ?? new Blob([String(text)]));
   files.set(text, file);
   return file;
 }

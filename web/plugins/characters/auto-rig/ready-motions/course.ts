@@ -50,7 +50,10 @@ const isGiven = (value: unknown): boolean => value !== undefined && value !== nu
 const playheadIn = ({ cl }: CharHandle): number =>
   Math.max(0, cl ? timeInside([cl], App.state.time) : App.state.time);
 
-/** Returns how many seconds the character takes to return to the pose at rest after a motion. */
+/**
+ * Returns how many seconds the character takes to return to the pose at rest after a motion. That is usually as long
+ * as it takes to begin the motion (`ramp`), but less in a short motion, so that time is left between the two.
+ */
 function outroSeconds(ramp: number, speed: number, duration: number): number {
   const defaultSeconds = Math.min(0.28 / speed, Math.max(0.2 / speed, Math.min(0.3, 0.2 * duration)));
   const outro = Math.min(ramp || defaultSeconds, Math.max(0.05, 0.35 * duration));

@@ -7,8 +7,8 @@ import type { MotionTarget } from "../../own-motions-api";
 import { isSkeleton } from "../saved/state";
 
 /**
- * Returns the selected character (`ch`). If a skeleton moves its body parts, returns the skeleton layer (`s`)
- * instead, and the layer that shows the skeleton's composition (`cl`).
+ * Returns the selected character (`ch`). If the character is moved by a skeleton, returns the skeleton's layer (`s`)
+ * instead. `cl` is then the layer that shows the composition with the skeleton.
  */
 function characterTarget(): MotionTarget | null {
   const found = App.CharRig?.findChar();

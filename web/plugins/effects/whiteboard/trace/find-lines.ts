@@ -31,10 +31,14 @@ const COVERED_BRIGHTNESS = 165;
  */
 const EDGE_DISTANCE_PX = 3;
 /**
- * Dark shapes with at least this radius in pixels are areas, and thinner ones are lines. Areas are then extended by
- * `ROUND_EDGE_PX`, so that no remains of their corners are taken for lines.
+ * Dark shapes with at least this radius in pixels are areas, and thinner ones are lines. Areas are removed before
+ * lines are searched.
  */
 const MIN_AREA_RADIUS_PX = 9;
+/**
+ * When an area is removed, this many pixels around it are removed too. Otherwise its corners would remain and look
+ * like lines.
+ */
 const ROUND_EDGE_PX = 3;
 
 /** Returns the size to which a picture is reduced before its lines are detected. `detail` is from 0 to 100. */

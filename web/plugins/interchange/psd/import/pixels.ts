@@ -49,7 +49,7 @@ function copyByte(
 function maskCoverage(node: Node, frame: Frame): Uint8ClampedArray | null {
   const { left = 0, top = 0, right = 0, bottom = 0, defaultColor } = node.mask!;
   const coverage = new Uint8ClampedArray(frame.width * frame.height).fill(defaultColor === 255 ? 255 : 0);
-  // A mask with the same value everywhere stores no pixels.
+  // If the mask's own rectangle is empty, the mask has the same value everywhere.
   if (right <= left || bottom <= top) return coverage;
   const mask = getLayerMaskCanvas(node);
   if (!mask?.width) return null;

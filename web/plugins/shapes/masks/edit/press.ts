@@ -129,8 +129,8 @@ presses.add({
   tools: ["select", "pen", "maskrect", "maskellipse"],
   press(event) {
     const owner = editsPaths(event) ? pressPath(event) : null;
-    // The press moves a whole shape. Keys such as Delete must then act on the shape, and no longer on selected
-    // vertices.
+    // The press hits no vertex or edge of a path, so it can only move a whole shape or layer. Keys such as Delete
+    // must then no longer act on selected vertices.
     if (!owner && !event.button && App.state.tool === "select") selectedKinds.get("path-vertices")!.leave();
     return owner;
   },
