@@ -57,7 +57,7 @@ const unreachedTimes = new WeakMap<HTMLMediaElement, number>();
  * Call this when the start of a file turns out to be unreachable. `earliest`: the first time in seconds to which the
  * element can go in this file.
  */
-export function limitReach(element: HTMLMediaElement, earliest: number): void {
+export function noteEarliestTime(element: HTMLMediaElement, earliest: number): void {
   earliestTimes.set(element, earliest);
   const forget = () => {
     earliestTimes.delete(element);

@@ -156,12 +156,12 @@ interface Effort {
   /** Microseconds for drawing the picture again after it was loaded. */
   drawing: number;
   /** Microseconds for loading and drawing the picture. */
-  all: number;
+  total: number;
   /**
    * Microseconds for loading and drawing the picture if each element of its file was drawn only once. Some files draw
    * the same elements thousands of times.
    */
-  once: number;
+  withoutRepeats: number;
 }
 
 const ENDLESS: Effort = {
@@ -181,7 +181,7 @@ class Picture {
   private loading = 0;
   /** Number of elements in the file. */
   private elements = 0;
-  /** Sum of `Effort.once` of all embedded pictures. */
+  /** Sum of `Effort.withoutRepeats` of all embedded pictures. */
   private embeddedOnce = 0;
   /** Ids of all patterns, masks and so on that elements of the file use. */
   private readonly allUsed = new Set<string>();
