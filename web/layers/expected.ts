@@ -15,7 +15,9 @@ export interface ExpectedLayer {
   layer?: Layer;
 }
 
-/** Smallest time for a layer that isn't visible now, in seconds. */
+/**
+ * A layer that isn't visible now becomes visible in at least this many seconds, because 0 means that it is visible.
+ */
 const SOON = 0.001;
 
 /**

@@ -125,7 +125,7 @@ export function referToShownPieces(layers: readonly Layer[] = App.project.layers
   const visit: RefVisitor = (kind, id) => {
     const piece = kind === "layer" ? pieces.get(id) : undefined;
     const shown = piece && pieceAt(piece, user.start, clips.get(piece.pieceOf!));
-    // One piece may use another piece of the same clip, for example as its matte, but never itself.
+    // A layer may refer to another piece of its own clip, for example as its matte, but never to itself.
     return shown && shown !== user ? shown.id : id;
   };
   for (const layer of layers) {

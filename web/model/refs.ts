@@ -212,8 +212,8 @@ function successorIn(ids: ReadonlySet<string>, successors: Successors, copied: b
   return (id: string, ifUncopied?: UncopiedRefRule): string => {
     const next = copied && ifUncopied === "remembered" ? undefined : successors.get(id);
     // Some references, such as that to a parent, only work within a composition. Others may lead to a new layer in
-    // another composition, but not if this composition has a layer with the old id: older files may contain the same
-    // id in two compositions, and a reference then means the layer in its own composition.
+    // another composition. But if this composition still has a layer with the old id, the reference means that layer:
+    // in older files, layers of two compositions may have the same id.
     const mayLeaveComp = ifUncopied !== undefined && ifUncopied !== "together";
     return next && (ids.has(next) || (mayLeaveComp && !ids.has(id))) ? next : id;
   };

@@ -51,8 +51,8 @@ export function followQuickDrops(): void {
     drag = undefined;
     if (!ended || event.dataTransfer?.dropEffect !== "none") return;
     if (event.timeStamp - (ended.moved ?? event.timeStamp) > MAX_QUICK_DRAG_MS) return;
-    // Hide the end of the drag from other listeners until the next input. At the end of a drag, these listeners forget
-    // what was dragged, but a drop that is still to come needs this.
+    // Hide the end of the drag from other listeners until the next input. These listeners forget what was dragged as
+    // soon as the drag ends. But if the next input shows that the user has dropped it, they must still know it.
     event.stopImmediatePropagation();
     const source = event.target;
     finishDrag = (next) => {

@@ -12,7 +12,10 @@ type Clip = readonly [Layer, ClipOccurrence];
 const MAX_SECONDS_AFTER_END = 0.15;
 /** Two pieces go on with the same recording if their times in its file differ by less than this many seconds. */
 const SAME_PLACE_SECONDS = 0.002;
-/** Two pieces are equally loud if their gains differ by less than this. Otherwise the change must be heard at the cut. */
+/**
+ * Two pieces are equally loud if their gains differ by less than this. If they aren't, the player of the first piece
+ * must stop exactly at the cut.
+ */
 const SAME_GAIN = 0.01;
 /** A player whose time is wrong by more than this many seconds doesn't continue after the end of its piece. */
 const MAX_ERROR_SECONDS = 0.05;
@@ -25,8 +28,8 @@ const MOVED_SECONDS = 0.005;
 const FADED_GAIN = 0.05;
 
 /**
- * Seconds in which the sound changes from one player to the other. They play the same sound a few milliseconds apart,
- * so both at once sound hollow.
+ * Seconds in which the sound changes from the player of one piece to that of the next. The change must be short: both
+ * players play the same sound, a few milliseconds apart, which sounds hollow.
  */
 const SWITCH_SECONDS = 0.004;
 

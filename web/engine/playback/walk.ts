@@ -157,8 +157,8 @@ const OPENED_SECONDS = 5;
 const KEPT_AFTER_END_SECONDS = 1;
 
 /**
- * Whether a film needs a second player for its sound, because it is heard now, will be heard soon, or was heard a
- * moment ago.
+ * Whether the separate player for a film's sound must be open: the film is heard now, will be heard soon, or was
+ * heard a moment ago.
  */
 function needsVoice(film: Layer, { playing, next }: Occurrences): boolean {
   if (playing.length || !next) return playing.length > 0;
@@ -168,8 +168,8 @@ function needsVoice(film: Layer, { playing, next }: Occurrences): boolean {
 }
 
 /**
- * Returns the difference, in seconds of the composition, between the playhead and the moment whose sound must be played
- * now.
+ * Some devices play sound late, so sound must be sent to them before the playhead reaches it. Returns the time of the
+ * sound that must be sent now, minus the time of the playhead, in seconds of the composition.
  */
 function earlyShift(): number {
   const { time } = App.state;

@@ -115,7 +115,10 @@ export class Stretcher {
   #nextPieceStart: number;
   /** Position of the latest piece in the original sound. Null before the first piece. */
   #lastPieceSource: number | null = null;
-  /** The ends of pieces that extend beyond the part that was returned last. */
+  /**
+   * The stretched sound consists of overlapping pieces of the original. This is the sum of those parts of the latest
+   * pieces that lie after the samples returned so far.
+   */
   #pieceEnds: Stereo;
 
   constructor(private readonly job: StretchJob) {

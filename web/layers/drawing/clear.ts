@@ -26,7 +26,7 @@ function* cleared(bitmap: Bitmap, bare: Bitmap | null): Generator<PaintPiece> {
   }
 }
 
-/** Removes all paint. Of a drawing that was made from a photo, the photo `bare` remains. */
+/** Removes all paint. If the drawing was made from a photo, pass the photo without paint as `bare`; it remains. */
 function clear(layer: Layer, bare: Bitmap | null = null): void {
   selectShown(layer);
   const edit = Draw.begin(layer, { late: true });
@@ -62,7 +62,10 @@ function clearDrawing(layer: Layer | null, reason = NOT_SELECTED): void | Promis
   onlyIfWhole(() => clear(layer));
 }
 
-/** Removes all strokes of the selected drawing, or of the one that its timeline row shows instead at the playhead. */
+/**
+ * Removes all strokes of the selected drawing. If its timeline row shows another drawing at the playhead, that
+ * drawing is cleared instead.
+ */
 export const clearShown = (selected: Layer | null): void | Promise<void> =>
   clearDrawing(selected && shownClip(selected), selected?.type === "drawing" ? NOT_HERE : NOT_SELECTED);
 

@@ -64,7 +64,8 @@ function adaptableChildren(layer: Layer): Layer[] | null {
   // If a clip was cut, all of its pieces have the same children, but only one piece would be enlarged. And saved
   // motions of characters contain places relative to the parent, which can't be adapted.
   if (children.length && (pieces.length > 1 || isFigurePart(layer))) return null;
-  // Layers that use this one as their matte needn't be adapted: a matte may have any number of pixels.
+  // Other layers may only use this one as their parent or matte. Children are adapted, and a matte works with any
+  // number of pixels.
   const isFree = (other: Layer) => !needsAny({ ...other, parent: null, matte: null });
   return all.every(isFree) && children.every((child) => isPlain(child, fields, isPlace)) ? children : null;
 }
@@ -94,8 +95,9 @@ function neededScale(layer: Layer, t: number): number {
 }
 
 /**
- * Returns the factor by which the picture of a vector graphic must be enlarged to have the size at which it is shown,
- * and the layer's children. Returns null if the picture needn't or can't be enlarged.
+ * Returns the factor by which the picture of a vector graphic must be enlarged to match the size at which it is
+ * shown. Also returns the layer's children, whose places must then be adapted. Returns null if the picture needn't or
+ * can't be enlarged.
  */
 function enlargement(layer: Layer, { w, h }: Sides, t: number): { factor: number; children: Layer[] } | null {
   const children = isVector(layer) ? adaptableChildren(layer) : null;

@@ -82,8 +82,8 @@ function parentsOf(layer: Layer, t: number): Carrier[] {
 function carriersOf(layer: Layer, t: number): Carrier[] {
   const parents = parentsOf(layer, t);
   const known = new Set(parents.map(({ clip }) => clip));
-  // A layer can have a parent and be attached to a bone at the same time. While it has the parent, the bone doesn't
-  // move it. But the parent is about to be removed, so include the skeleton to which the bone belongs.
+  // A layer can have a parent and be attached to a bone at the same time. The bone only moves the layer once it has
+  // no parent. As this function is called before the parent is removed, include the bone's skeleton.
   const boneOwner = frameSources.first((source) => source.carrier(layer));
   const { carriersOf: carriersAbove } = App.Renderer;
   const all = [...carriersAbove(layer, t), ...(boneOwner ? [boneOwner, ...carriersAbove(boneOwner, t)] : [])];

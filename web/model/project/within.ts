@@ -61,8 +61,9 @@ export function timeAround(through: readonly Layer[], t: number, fps: number): n
 }
 
 /**
- * Visits all layers of a composition and of nested compositions. The result of `visit` is passed on to the visits
- * inside that layer; null skips the layer's content.
+ * Visits all layers of a composition and of nested compositions. If a layer shows a nested composition, the result of
+ * `visit` for this layer is passed to the visits of the layers inside, as `inherited`. The result null skips the
+ * nested composition.
  */
 export function walkWithin<T>(
   place: Pick<Place, "layers" | "t"> & Partial<Place>,

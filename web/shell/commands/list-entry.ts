@@ -5,13 +5,13 @@ import { type Actions, selectedKinds } from "./targets";
 /** What keys can do with the entry that the user has clicked last in a list; null if something else was clicked since. */
 let entry: Actions | null = null;
 /**
- * CSS selector of the entry's own area, such as the panel with its settings. After a press inside this area, keys still
- * act on the entry. Null if the entry has no such area.
+ * CSS selector of the area that belongs to the clicked list entry, such as the panel with a brush's settings. After a
+ * press inside this area, keys still act on the entry. Null if the entry has no such area.
  */
 let areaSelector: string | null = null;
 /** Whether the user applies the entry to layers, like a brush. */
 let isTool = false;
-/** Whether the user has pressed anything in the entry's area since the click on it. */
+/** Whether the user has pressed anything in the area of `areaSelector` since the click on the list entry. */
 let isInUse = false;
 
 /**

@@ -50,7 +50,10 @@ export function keepUnknownSections(json: ProjectJSON): void {
 export const keptSections = (): object =>
   unknownSections.mark === App.project.mark ? unknownSections.sections : {};
 
-/** Inserts each unknown layer right after the layer with the id `below`, or at the end if that layer was deleted. */
+/**
+ * Inserts each layer of an unknown type directly below the layer whose id is stored in `below`, or at the bottom if
+ * that layer was deleted. Lists of layers begin with the top layer.
+ */
 function merge<T extends { id: string }>(
   layers: readonly T[],
   aside: readonly LayerAside[],
@@ -76,8 +79,9 @@ export const allLayersIn = ({ comp, layers }: CompData): readonly Layer[] =>
   comp.aside?.length ? merge(layers, comp.aside, (layer) => layer as Layer) : layers;
 
 /**
- * Removes layers from `comp.aside`, which contains the layers of unknown types. Those that were directly below a
- * removed layer keep their place.
+ * Removes layers from `comp.aside`, which contains the layers of unknown types. The others keep their places: if the
+ * layer above one of them was removed, the next remaining layer above is noted instead. `before`: all layers before
+ * the removal.
  */
 export function removeAside(comp: Composition, ids: readonly string[], before: readonly Layer[]): void {
   if (!comp.aside) return;

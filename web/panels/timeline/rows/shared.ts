@@ -12,8 +12,8 @@ export interface RowValues {
    */
   chain: readonly string[];
   /**
-   * Text with the ids of all layers in which the rows' composition is nested. Each row's element stores this text, to
-   * tell to which composition the row belongs.
+   * The ids in `chain` as one text. It is written into the element of each row, and tells to which composition the
+   * row belongs.
    */
   ctx: string;
   /** The composition that the timeline shows, and the time of its playhead in seconds. */

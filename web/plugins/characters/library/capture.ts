@@ -146,8 +146,8 @@ function reduceEndedMotions(layers: readonly SavedLayer[]): void {
 /**
  * Moves all layers and keyframes to an earlier time, so that the saved character appears at time 0.
  *
- * If the user saves only one `piece` of a cut clip, layers that ended before this piece don't determine the
- * beginning. They are saved only because other layers need them as parents or masks.
+ * If the clip was cut and the user saves only one `piece`, the first layer that is visible in this piece comes to
+ * time 0. Layers that ended before are saved only because other layers need them as parents or masks.
  */
 function startAtZero(
   { comp, layers }: { comp: SavedCharComp; layers: SavedLayer[] },

@@ -33,11 +33,12 @@ class PictureComparison {
     private readonly now: Pictures,
   ) {
     const nameOf = ({ id, name, replacedBy }: KnownPicture) => {
-      // If the replacement of a deleted picture is deleted too, users draw it again under the name of the replacement.
+      // A deleted picture may have been replaced by another one. If the user deletes the replacement too and draws a
+      // new picture, the new one has the name of the replacement.
       const deletedLast = has(now, replacedBy) ? id : (replacedBy ?? id);
       return before.find((one) => one.id === deletedLast)?.name ?? name;
     };
-    // If one layer has replaced several pictures, they all have its id.
+    // If one layer has replaced several pictures, several entries have the id of this layer. Keep the first one.
     const different = known.filter(({ id }, i) => indexIn(known, id) === i);
     this.#known = different.map((one) => ({ ...one, name: nameOf(one) }));
   }
@@ -56,7 +57,7 @@ class PictureComparison {
     return Math.max(0, indexIn(pictures, shown));
   }
 
-  /** Adds a picture to `#known`, right below the known picture that lies above it. */
+  /** Adds a picture to `#known`, directly below the next higher picture that is in this list. */
   #addToKnown({ id, name }: Picture): KnownPicture {
     const above = this.before.slice(indexIn(this.before, id)).find(this.#isKnown);
     const known = { id, name };
@@ -100,14 +101,14 @@ class PictureComparison {
   #knownAs = ({ id }: Picture): KnownPicture | undefined =>
     this.#known.find((one) => one.id === id) ?? this.#known.find(({ replacedBy }) => replacedBy === id);
 
-  /** Returns the known pictures above the given one that still exist or have a replacement there. */
+  /** Returns the entries of `#known` for the pictures above the given one, without those that no longer exist. */
   #knownAbove = (pictures: Pictures, { id }: Picture): KnownPicture[] =>
     pictures
       .slice(indexIn(pictures, id) + 1)
       .filter(this.#isThere)
       .flatMap((one) => this.#knownAs(one) ?? []);
 
-  /** Whether the edit has moved the picture past a known one. */
+  /** Whether the edit has moved the picture above or below another one that is in `#known`. */
   #isMoved(picture: Picture): boolean {
     const [before, now] = [this.before, this.now].map((pictures) => this.#knownAbove(pictures, picture));
     return has(this.before, picture.id) && before!.length !== now!.length;
