@@ -5,8 +5,8 @@
 export type Shares = readonly [left: readonly number[], right: readonly number[]];
 
 /**
- * How loud the centre channel is on the left and on the right. If a side has several surround channels, they share
- * this value.
+ * How loud the centre channel is on the left and on the right. A single surround channel is just as loud; two on the
+ * same side get half of it each.
  */
 const SHARE = Math.SQRT1_2;
 const HALF = SHARE / 2;

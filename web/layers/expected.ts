@@ -18,7 +18,7 @@ export interface ExpectedLayer {
 /**
  * A layer that isn't visible now becomes visible in at least this many seconds, because 0 means that it is visible.
  */
-const SOON = 0.001;
+const MIN_SECONDS_IF_HIDDEN = 0.001;
 
 /**
  * Returns the time in seconds until the playhead reaches the layer. `duration`: length of the displayed composition.
@@ -30,7 +30,10 @@ function secondsUntil({ start, dur }: Layer, t: number, duration: number): numbe
   // The layer has ended. Playback shows it again only after it has reached the end and starts from the beginning. While
   // paused, the user may also step back to it.
   const afterEnd = duration + start - t;
-  return Math.max(SOON, Engine.playing || Engine.exporting ? afterEnd : Math.min(past, afterEnd));
+  return Math.max(
+    MIN_SECONDS_IF_HIDDEN,
+    Engine.playing || Engine.exporting ? afterEnd : Math.min(past, afterEnd),
+  );
 }
 
 /**

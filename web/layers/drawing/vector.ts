@@ -59,15 +59,17 @@ function adaptableChildren(layer: Layer): Layer[] | null {
   if (!isPlain(layer, fields, (prop) => !INDEPENDENT.includes(prop))) return null;
   const all = Project.allLayers();
   const pieces = all.filter((other) => other === layer || (layer.pieceOf && other.pieceOf === layer.pieceOf));
-  const needsAny = (other: Layer) => pieces.some(({ id }) => neededBy(other).has(id));
+  const needsAnyPiece = (other: Layer) => pieces.some(({ id }) => neededBy(other).has(id));
   const children = all.filter(({ parent }) => pieces.some(({ id }) => id === parent));
   // If a clip was cut, all of its pieces have the same children, but only one piece would be enlarged. And saved
   // motions of characters contain places relative to the parent, which can't be adapted.
   if (children.length && (pieces.length > 1 || isFigurePart(layer))) return null;
   // Other layers may only use this one as their parent or matte. Children are adapted, and a matte works with any
   // number of pixels.
-  const isFree = (other: Layer) => !needsAny({ ...other, parent: null, matte: null });
-  return all.every(isFree) && children.every((child) => isPlain(child, fields, isPlace)) ? children : null;
+  const isIndependent = (other: Layer) => !needsAnyPiece({ ...other, parent: null, matte: null });
+  return all.every(isIndependent) && children.every((child) => isPlain(child, fields, isPlace))
+    ? children
+    : null;
 }
 
 function multiplyPlace(child: Layer, factor: number): void {

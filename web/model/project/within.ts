@@ -72,11 +72,11 @@ export function walkWithin<T>(
 ): void {
   const here: Place = { above: null, depth: 0, ...place };
   for (const layer of here.layers) {
-    const handed = visit(layer, here, inherited);
-    const child = handed !== null && here.depth < MAX_DEPTH && compIn(layer);
+    const inheritedInside = visit(layer, here, inherited);
+    const child = inheritedInside !== null && here.depth < MAX_DEPTH && compIn(layer);
     if (!child) continue;
     const above = { layer, t: here.t, above: here.above };
     const inside = { layers: child.layers, t: timeInside([layer], here.t), above, depth: here.depth + 1 };
-    walkWithin(inside, handed as T, visit);
+    walkWithin(inside, inheritedInside as T, visit);
   }
 }

@@ -85,11 +85,11 @@ export const allLayersIn = ({ comp, layers }: CompData): readonly Layer[] =>
  */
 export function removeAside(comp: Composition, ids: readonly string[], before: readonly Layer[]): void {
   if (!comp.aside) return;
-  const left = before.filter(({ id }) => !ids.includes(id));
+  const remaining = before.filter(({ id }) => !ids.includes(id));
   comp.aside = comp.aside
     .filter(({ layer }) => !ids.includes(layer.id))
     .map(({ layer }) => ({
       layer,
-      below: left[left.findIndex(({ id }) => id === layer.id) - 1]?.id ?? null,
+      below: remaining[remaining.findIndex(({ id }) => id === layer.id) - 1]?.id ?? null,
     }));
 }

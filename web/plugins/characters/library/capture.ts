@@ -153,16 +153,16 @@ function startAtZero(
   { comp, layers }: { comp: SavedCharComp; layers: SavedLayer[] },
   piece?: Layer | null,
 ): void {
-  const ends = ({ start, dur }: SavedLayer) => (start || 0) + dur;
-  const seen = layers.filter((layer) => ends(layer) > (piece?.srcOffset ?? 0) + TIME_TOLERANCE_S);
-  const first = Math.min(...seen.map(({ start }) => start || 0));
-  if (!seen.length || (first <= TIME_TOLERANCE_S && !piece)) return;
+  const endOf = ({ start, dur }: SavedLayer) => (start || 0) + dur;
+  const visibleLayers = layers.filter((layer) => endOf(layer) > (piece?.srcOffset ?? 0) + TIME_TOLERANCE_S);
+  const first = Math.min(...visibleLayers.map(({ start }) => start || 0));
+  if (!visibleLayers.length || (first <= TIME_TOLERANCE_S && !piece)) return;
   for (const layer of layers) {
     layer.start = util.exactTime((layer.start || 0) - first, comp.fps);
     Anim.shiftKeys(layer as Layer, -first, comp.fps);
   }
   if (first > TIME_TOLERANCE_S) reduceEndedMotions(layers);
-  comp.duration = Math.max(MIN_DURATION_S, ...seen.map(ends));
+  comp.duration = Math.max(MIN_DURATION_S, ...visibleLayers.map(endOf));
 }
 
 /**

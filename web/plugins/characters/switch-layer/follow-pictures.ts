@@ -43,7 +43,7 @@ class PictureComparison {
     this.#known = different.map((one) => ({ ...one, name: nameOf(one) }));
   }
 
-  #isThere = ({ id }: Picture): boolean => has(this.now, id);
+  #existsNow = ({ id }: Picture): boolean => has(this.now, id);
   #isKnown = ({ id }: Picture): boolean => has(this.#known, id);
 
   /**
@@ -84,7 +84,7 @@ class PictureComparison {
   #reorder(): void {
     // A layer that has replaced several pictures is listed several times, so it has no old position.
     const isListedOnce = ({ id }: Picture) => this.before.filter((one) => one.id === id).length === 1;
-    const places = this.#known.filter((one) => this.#isThere(one) && isListedOnce(one));
+    const places = this.#known.filter((one) => this.#existsNow(one) && isListedOnce(one));
     const pictures = this.now.filter(({ id }) => has(places, id)).map(({ id, name }) => ({ id, name }));
     for (const [i, place] of places.entries()) Object.assign(place, pictures[i]);
   }
@@ -92,9 +92,11 @@ class PictureComparison {
   /** Sorts `#known` like the present pictures, because a deleted picture may have returned at another position. */
   #sort(): void {
     const old = this.#known;
-    this.#known = old.filter(this.#isThere).sort((a, b) => indexIn(this.now, a.id) - indexIn(this.now, b.id));
+    this.#known = old
+      .filter(this.#existsNow)
+      .sort((a, b) => indexIn(this.now, a.id) - indexIn(this.now, b.id));
     for (const [i, one] of old.entries())
-      if (!this.#isThere(one)) this.#known.splice(this.#known.indexOf(old[i - 1]!) + 1, 0, one);
+      if (!this.#existsNow(one)) this.#known.splice(this.#known.indexOf(old[i - 1]!) + 1, 0, one);
   }
 
   /** Returns the known picture that the given one is, or that it has replaced. */
@@ -105,7 +107,7 @@ class PictureComparison {
   #knownAbove = (pictures: Pictures, { id }: Picture): KnownPicture[] =>
     pictures
       .slice(indexIn(pictures, id) + 1)
-      .filter(this.#isThere)
+      .filter(this.#existsNow)
       .flatMap((one) => this.#knownAs(one) ?? []);
 
   /** Whether the edit has moved the picture above or below another one that is in `#known`. */
@@ -126,7 +128,7 @@ class PictureComparison {
     const above = this.#knownAbove(this.now, picture);
     const isOlder = ({ id }: Picture) => Project.idNum(id) < Project.idNum(picture.id);
     const isBelowOlder = above.some(isOlder) || (!deleted.replacedBy && !this.now.some(this.#isKnown));
-    const isShown = (one: KnownPicture) => this.#isThere(one) || has(this.now, one.replacedBy);
+    const isShown = (one: KnownPicture) => this.#existsNow(one) || has(this.now, one.replacedBy);
     return isBelowOlder && above[0] === this.#known.slice(this.#known.indexOf(deleted) + 1).find(isShown);
   }
 
@@ -159,14 +161,14 @@ class PictureComparison {
    * (`selected`).
    */
   update(selected: readonly (KnownPicture | undefined)[]): KnownPicture[] {
-    this.#known = this.#known.filter((one) => this.#isThere(one) || selected.includes(one));
+    this.#known = this.#known.filter((one) => this.#existsNow(one) || selected.includes(one));
     this.#reorder();
     this.#sort();
-    for (const one of this.#known) if (this.#isThere(one)) delete one.replacedBy;
+    for (const one of this.#known) if (this.#existsNow(one)) delete one.replacedBy;
     this.#areAllNew = !this.now.some(this.#knownAs);
     for (const findReplacement of [this.#newNamesakeOf, this.#newPictureInPlaceOf]) {
       for (const deleted of this.#known) {
-        if (this.#isThere(deleted) || has(this.now, deleted.replacedBy)) continue;
+        if (this.#existsNow(deleted) || has(this.now, deleted.replacedBy)) continue;
         const picture = findReplacement(deleted);
         if (!picture) continue;
         delete this.#pictureReplacedBy(picture)?.replacedBy;
@@ -179,7 +181,7 @@ class PictureComparison {
   /** Makes the keyframe select the picture, or the one that is shown instead if the picture was deleted. */
   select(choice: Choice, picture: KnownPicture): void {
     choice.v = this.#indexShownFor(picture, this.now);
-    if (this.#isThere(picture)) delete choice.deletedPicture;
+    if (this.#existsNow(picture)) delete choice.deletedPicture;
     else choice.deletedPicture = picture.id;
   }
 }

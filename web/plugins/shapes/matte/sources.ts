@@ -86,15 +86,15 @@ export const looking = {
     if (index < 0 || !hasPicture(layer)) return null;
     // Music or an adjustment layer can't be a matte, so search the next lower row that contains pictures.
     const pictures = rows.slice(index + 1).map(({ clips }) => clips.filter(hasPicture));
-    let best: Layer | null = null;
+    let bestMatte: Layer | null = null;
     // A negative overlap is a gap between the two clips, which may be this long.
-    let most = -MAX_GAP_SECONDS;
+    let longestOverlap = -MAX_GAP_SECONDS;
     for (const clip of pictures.find(({ length }) => length) ?? []) {
       const shared = overlap(layer, clip);
-      if (shared <= most) continue;
-      best = clip;
-      most = shared;
+      if (shared <= longestOverlap) continue;
+      bestMatte = clip;
+      longestOverlap = shared;
     }
-    return best;
+    return bestMatte;
   },
 } satisfies Partial<MatteApi>;
