@@ -275,8 +275,9 @@ export interface LayerTypeDef {
    */
   isStill?(layer: Layer): boolean;
   /**
-   * Returns an object that is replaced if the layer's picture is. Without this function, the picture itself serves as
-   * this object. Only for types for which the function `picture` is slow or needs much memory.
+   * Returns an object that identifies the layer's current picture: each new picture gets a new object. Without this
+   * function, the picture itself serves as this object. Only for types for which the function `picture` is slow or
+   * needs much memory.
    */
   pictureVersion?(layer: Layer): object | null;
   /**

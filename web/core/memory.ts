@@ -182,8 +182,9 @@ export class MemoryCache<Key, Value> {
   }
 
   /**
-   * Stores `thing`, for example a drawn picture, and frees the one that had the same key. `missing` tells which parts
-   * of it couldn't be drawn yet. `look` contains all values on which its appearance depends, besides the key.
+   * Stores `thing`, for example a drawn picture, and frees what was stored under the same key before. `missing` tells
+   * which parts of a drawn picture couldn't be drawn yet. `look` contains all values on which the picture depends,
+   * besides the key.
    */
   keep(key: Key, thing: Value, missing: Missing, ...look: readonly unknown[]): Value {
     const { def } = this;

@@ -12,25 +12,28 @@
  */
 
 /**
- * An error is the difference between a pixel's colour channel and its expected value. Small errors are -1, 0 or 1. This
- * is the number of their combinations in three channels.
+ * Number of combinations of colour errors from -1 to 1 in three channels. The errors are the differences between a
+ * pixel's colour and that of the last painted pixel.
  */
 const SMALL_ERRORS = 27;
 
-// The first byte of a pixel tells how the pixel is stored. These are its possible values. Values below `NEW_ALPHA`
-// contain small errors and a change of the alpha by -4 to 3.
+// The first byte of a pixel tells how the pixel is stored. These are its possible values. Each value below
+// `NEW_ALPHA` stands for a combination of small colour errors and a change of the alpha by -4 to 3.
 /** First byte of a pixel whose new alpha follows. The small errors of its colour are added to this value. */
 const NEW_ALPHA = 8 * SMALL_ERRORS;
-/** Repeats the last pixel once. The next four values repeat it two to five times. */
+/** This byte means that the last pixel is repeated once. The next four values mean two to five repetitions. */
 const SHORT_RUN = NEW_ALPHA + SMALL_ERRORS;
 const MAX_SHORT_RUN = 5;
-/** Repeats the last pixel more than five times. The number follows in groups of seven bits, the lowest first. */
+/**
+ * This byte means that the last pixel is repeated more than five times. The number of repetitions follows in groups
+ * of seven bits, the lowest first.
+ */
 const RUN = SHORT_RUN + MAX_SHORT_RUN;
 /** First byte of a pixel from the table of recent pixels. Its place in the table follows. */
 const RECENT = RUN + 1;
 /** First byte of a pixel whose alpha and colour errors from -16 to 15 follow, in three bytes. */
 const LARGE_ERRORS = RUN + 2;
-/** First byte of an opaque pixel. Its red, green and blue follow. */
+/** First byte of an opaque pixel whose red, green and blue follow unchanged, in three bytes. */
 const OPAQUE = RUN + 3;
 /** First byte of a pixel whose four channels follow unchanged. */
 const PIXEL = RUN + 4;

@@ -12,8 +12,8 @@ const REASONS: [names: string[], part: string | null, reason: string][] = [
   [["UnknownError", "AbortError", "TransactionInactiveError"], null, "bộ nhớ của trình duyệt báo lỗi"],
   [["RangeError"], "allocation failed", "không đủ bộ nhớ"],
   [["SyntaxError"], null, DAMAGED],
-  // A newer version of the program has converted the browser's database, in another window or before the user has gone
-  // back to an older version.
+  // A newer version of the program has converted the browser's database. It runs in another window, or the user has
+  // gone back to an older version.
   [["VersionError"], null, "dữ liệu đã được chuyển sang bản Kivrel mới hơn, hãy mở bản mới nhất"],
   // A new version of the program has replaced the file on the server, or there is no network.
   [[], "dynamically imported module", "chưa tải được một phần của chương trình: hãy lưu rồi tải lại trang"],

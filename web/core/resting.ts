@@ -10,15 +10,15 @@ export interface BitmapOwner {
 
 declare module "./events" {
   interface Events {
-    /** The bitmap of a resting drawing, which was compressed to save memory, was unpacked and takes up memory again. */
+    /** A drawing whose pixels were compressed to save memory has a bitmap again, which takes up memory. */
     "bitmap:unpacked": undefined;
   }
 }
 
 /**
- * State of a drawing whose bitmap was compressed to save memory. The owner still has the field `canvas`. Reading this
- * field decompresses the drawing for good: the reader may paint on the bitmap, and the compressed pixels would then
- * be outdated.
+ * State of a resting drawing, whose bitmap was compressed to save memory. Code that reads the owner's field `canvas`
+ * gets an unpacked bitmap. As this code may paint on the bitmap, the compressed pixels are then discarded, and the
+ * drawing no longer rests.
  */
 interface CompressedDrawing {
   /** Null while the pixels are still being compressed. `bitmap` is set then. */
@@ -69,8 +69,8 @@ function startRest(owner: BitmapOwner, state: CompressedDrawing): void {
 }
 
 /**
- * Call this when the owner's pixels may have changed. If other code has painted on a bitmap that was only meant for
- * reading, or that was freed but is still in use, the compressed pixels are outdated. The bitmap then stays in memory.
+ * Call this when the owner's pixels may have changed. Other code may have painted on an unpacked bitmap, so that the
+ * compressed pixels are outdated. The owner then keeps this bitmap and discards the compressed pixels.
  */
 export function keepPainted(owner: BitmapOwner): void {
   const state = compressedDrawings.get(owner);

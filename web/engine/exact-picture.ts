@@ -10,7 +10,7 @@ import { limited } from "./time-limit";
  * and without the addition the browser would show the previous picture.
  */
 export const SEEK_OFFSET_SECONDS = 0.0008;
-/** Latest time at which a file still shows a picture, in seconds before the file's end. */
+/** This many seconds before its end, a file still shows its last picture. */
 export const LAST_PICTURE_MARGIN_SECONDS = 0.001;
 /**
  * Seeks stop this many seconds before the end of a file. That is the middle of the last picture at 120 frames per

@@ -19,7 +19,10 @@ export async function mayRead(): Promise<void> {
  */
 export const replacementSignal = (): AbortSignal => readAborter.signal;
 
-/** Announces that a media file is about to be replaced. The returned function ends the announcement. */
+/**
+ * Makes all readers close their media files, because one of the files is about to be replaced. Call the returned
+ * function after the replacement, so that they may read again.
+ */
 export function announceReplacement(): () => void {
   let done = () => {};
   replacement = new Promise((resolve) => {

@@ -84,7 +84,7 @@ const pause = () => new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
 function nextInTurn(): HTMLMediaElement | null {
   let nearest: HTMLMediaElement | null = null;
   for (const [element, distance] of waiting) {
-    // The element was released before its file was opened.
+    // The element doesn't need its file any more, for example because its clip was deleted.
     if (!element.dataset["src"]) waiting.delete(element);
     else if (!nearest || distance < waiting.get(nearest)!) nearest = element;
   }

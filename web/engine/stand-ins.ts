@@ -18,10 +18,7 @@ interface Player {
   t: number;
   /** `t` minus the time in the outermost composition. It stays the same while the clip plays. */
   shift: number;
-  /**
-   * Whether the player isn't needed now. `timer` will then free it, unless `rt` belongs to the layer itself and not to
-   * a copy.
-   */
+  /** Whether the player isn't needed now. A stand-in is then freed by `timer`; the layer's own player stays. */
   isIdle: boolean;
   timer?: ReturnType<typeof setTimeout>;
 }

@@ -4,7 +4,10 @@
  */
 export type Shares = readonly [left: readonly number[], right: readonly number[]];
 
-/** Share of the centre on both sides, and of all surround channels of one side together. */
+/**
+ * How loud the centre channel is on the left and on the right. A single surround channel is just as loud; two on the
+ * same side get half of it each.
+ */
 const SHARE = Math.SQRT1_2;
 const HALF = SHARE / 2;
 

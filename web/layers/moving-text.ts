@@ -33,8 +33,9 @@ interface LinePart {
 }
 
 /**
- * Returns the parts of a line that are drawn one by one. `x`: the position at which the line is aligned, as set by the
- * context's `textAlign`.
+ * Returns the parts in which a line is drawn. A long line needs several, because slanted text would be too high at
+ * one end and too low at the other. `x`: the position at which the line is aligned, as set by the context's
+ * `textAlign`.
  */
 function partsOf(ctx: CanvasRenderingContext2D, line: string, x: number, baseline: number): LinePart[] {
   const widthOf = (text: string) => ctx.measureText(text).width;

@@ -121,15 +121,15 @@ export function referToShownPieces(layers: readonly Layer[] = App.project.layers
     else clips.set(layer.pieceOf, [layer]);
   }
   if (!pieces.size) return;
-  let user = layers[0]!;
+  let referringLayer = layers[0]!;
   const visit: RefVisitor = (kind, id) => {
     const piece = kind === "layer" ? pieces.get(id) : undefined;
-    const shown = piece && pieceAt(piece, user.start, clips.get(piece.pieceOf!));
-    // One piece may use another piece of the same clip, for example as its matte, but never itself.
-    return shown && shown !== user ? shown.id : id;
+    const shown = piece && pieceAt(piece, referringLayer.start, clips.get(piece.pieceOf!));
+    // A layer may refer to another piece of its own clip, for example as its matte, but never to itself.
+    return shown && shown !== referringLayer ? shown.id : id;
   };
   for (const layer of layers) {
-    user = layer;
+    referringLayer = layer;
     refs.each((def) => def.spread || def.visit(layer, visit));
   }
 }

@@ -217,9 +217,9 @@ type Successors = ReadonlyMap<string, string>;
 function successorIn(ids: ReadonlySet<string>, successors: Successors, copied: boolean) {
   return (id: string, ifUncopied?: UncopiedRefRule): string => {
     const next = copied && ifUncopied === "remembered" ? undefined : successors.get(id);
-    // References such as that to a parent only work within a composition. Others may lead to a new layer in another
-    // composition, unless this composition has a layer with the old id. Older files may contain the same id in two
-    // compositions, and a reference then means the layer in its own composition.
+    // Some references, such as that to a parent, only work within a composition. Others may lead to a new layer in
+    // another composition. But if this composition still has a layer with the old id, the reference means that layer:
+    // in older files, layers of two compositions may have the same id.
     const mayLeaveComp = ifUncopied !== undefined && ifUncopied !== "together";
     return next && (ids.has(next) || (mayLeaveComp && !ids.has(id))) ? next : id;
   };

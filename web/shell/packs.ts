@@ -135,7 +135,8 @@ export class Packs {
     const hasOtherVersion = (id: string) =>
       stored.some((piece) => piece.packId === id && importedIds.has(idInPack(piece)));
     const storedPackIds = new Set(stored.map((piece) => piece.packId));
-    // Ids that are made from pack names never contain "~".
+    // Packs whose id is taken get an id with "~" and a number. No pack name leads to such an id, so it can't belong
+    // to an unrelated pack.
     const ids = [packId, ...Array.from(storedPackIds, (_, i) => `${packId}~${i + 2}`)];
     return ids.find(hasOtherVersion) ?? ids.find((id) => !storedPackIds.has(id))!;
   }

@@ -47,16 +47,16 @@ export function followQuickDrops(): void {
   };
   window.addEventListener("dragenter", noteFirstMovement, { capture: true });
   const noteEnd = (event: DragEvent) => {
-    const ended = drag;
+    const endedDrag = drag;
     drag = undefined;
-    if (!ended || event.dataTransfer?.dropEffect !== "none") return;
-    if (event.timeStamp - (ended.moved ?? event.timeStamp) > MAX_QUICK_DRAG_MS) return;
-    // Hide the end of the drag from other listeners until the next input. At the end of a drag, these listeners forget
-    // what was dragged, but a drop that is still to come needs this.
+    if (!endedDrag || event.dataTransfer?.dropEffect !== "none") return;
+    if (event.timeStamp - (endedDrag.moved ?? event.timeStamp) > MAX_QUICK_DRAG_MS) return;
+    // Hide the end of the drag from other listeners until the next input. These listeners forget what was dragged as
+    // soon as the drag ends. But if the next input shows that the user has dropped it, they must still know it.
     event.stopImmediatePropagation();
     const source = event.target;
     finishDrag = (next) => {
-      if (wasReleased(next, event)) dropAt(ended.data, event);
+      if (wasReleased(next, event)) dropAt(endedDrag.data, event);
       source?.dispatchEvent(new DragEvent("dragend", { bubbles: true }));
     };
   };

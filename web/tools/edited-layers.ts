@@ -146,6 +146,8 @@ export function endStep(tx: HistoryTx | undefined, why?: DragBreak, change?: Pro
   else tx?.commit(change && { change });
 }
 
-/** Ends the undo step of a drag that has only moved, rotated or scaled layers. */
+/**
+ * Ends the undo step of a drag, and announces that it has changed nothing but the places, angles and sizes of layers.
+ */
 export const endMove = (tx: HistoryTx | undefined, why?: DragBreak): void =>
   endStep(tx, why, { structure: true, places: true });

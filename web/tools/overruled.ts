@@ -18,8 +18,9 @@ const STATE_FIELDS: Record<Prop, [drawn: keyof LayerState, name: string]> = {
 };
 
 /**
- * A dragged layer counts as unmoved if its picture changes by less than this share of what the drag has changed. An arm
- * with inverse kinematics, for example, still turns a little when its shoulder moves.
+ * A drag changes a layer's own values. If the values with which the layer is drawn change by less than this fraction
+ * of it, the layer counts as unmoved. An arm with inverse kinematics, for example, still turns a little when its
+ * shoulder moves.
  */
 const MIN_VISIBLE_SHARE = 0.2;
 const MIN_CHANGE = 1e-6;

@@ -57,8 +57,8 @@ function halvingsOntoPixels({ a, b, c, d, e, f }: DOMMatrix, [w, h]: Size, [widt
 export function halvingsAt(matrix: DOMMatrix, drawnSize: Size, pictureSize: Size): number {
   const { a, b, c, d } = matrix;
   const [scaleX, scaleY] = [drawnSize[0] / pictureSize[0], drawnSize[1] / pictureSize[1]];
-  // Canvas pixels per pixel of the picture, in the direction in which the picture is enlarged most. This is the
-  // larger singular value of the matrix that maps the picture to the canvas.
+  // A picture may be stretched more in one direction than in another. This is the largest scale, in canvas pixels per
+  // picture pixel: the larger singular value of the matrix that maps the picture to the canvas.
   const maxScale =
     (Math.hypot(a * scaleX + d * scaleY, b * scaleX - c * scaleY) +
       Math.hypot(a * scaleX - d * scaleY, b * scaleX + c * scaleY)) /

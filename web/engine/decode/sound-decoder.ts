@@ -193,7 +193,7 @@ export class SoundDecoder {
     }
   }
 
-  /** Returns where a part starts, in samples. */
+  /** Returns the position in the sound at which the decoded part of a packet begins, in samples. */
   #startOf(packet: EncodedPacket | undefined, { sampleRate: rate, numberOfFrames }: AudioData): number {
     const next = this.#nextPartStart;
     if (!packet) return next ?? 0;

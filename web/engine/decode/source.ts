@@ -23,8 +23,8 @@ const EARLY_TOLERANCE_MICROSECONDS = 500;
  */
 const JUMP_MICROSECONDS = 500_000;
 /**
- * A decoder that has failed more often than this without any picture isn't tried again. In a film that could be read
- * before, decoding goes on after the damage instead, however long the damaged part is.
+ * A decoder that has failed more often than this without delivering any picture isn't tried again. If it has
+ * delivered pictures before, it continues after the damaged part of the film, however long this part is.
  */
 const MAX_FAILURES = 4;
 

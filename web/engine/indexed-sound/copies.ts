@@ -258,10 +258,15 @@ export async function filledCopy(file: Blob, areKnown: boolean): Promise<Indexed
 /** Returns the copy of a sound file that has an index, if this copy is ready. */
 export const readyCopy = (file: Blob): IndexedCopy | null => knownCopy(indexedCopies, file)?.ready ?? null;
 
-/** Returns the address of the copy in which silence fills the gaps of a sound, if this copy is ready. */
+/**
+ * If a sound has gaps, a copy is made in which silence fills them. Returns the address of this copy if it is ready.
+ */
 export const readyFilledCopy = (file: Blob): string | null =>
   knownCopy(filledCopies, file)?.ready?.url ?? null;
 
-/** Whether this is the address of a copy in which silence fills the gaps of a sound. */
+/**
+ * Whether this is the address of a copy in which silence fills the gaps of a sound. `otherCopies` is searched too,
+ * because it contains such copies if a player couldn't play them.
+ */
 export const isFilledCopy = (url: string): boolean =>
   [...filledCopies.values(), ...otherCopies.values()].some(({ ready }) => ready?.url === url);

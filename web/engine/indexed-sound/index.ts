@@ -81,9 +81,9 @@ const MAX_LATE_SECONDS = 1;
  */
 function unindexed(element: HTMLMediaElement): Original | null {
   const original = awaiting.get(element);
-  if (!original || !playsFileOrExcerpt(element, original.src)) return null;
-  // After a jump in an MP4 file, the sound is wrong by less than a tenth of a second. That is better than no sound
-  // until there is a copy with an index.
+  if (!original || !playsOriginal(element, original.src)) return null;
+  // In MP4 files, browsers jump to a moment less than a tenth of a second from the wanted one. Hearing that is better
+  // than waiting in silence for an exact copy.
   return /\/(mp4|quicktime)$/.test(original.file.type) ? null : original;
 }
 
@@ -113,7 +113,8 @@ export function mustAwaitCopy(element: HTMLMediaElement, target: number): boolea
   const original = unindexed(element);
   if (!original || isExactAt(element, target)) return false;
   hurry(original.file);
-  // Only long recordings need an excerpt, since the whole copy of a song is ready just as soon.
+  // Copying a long recording takes long, so copy and play only the wanted part first. A whole song is copied just as
+  // fast as such a part.
   if (original.file.size > MAX_SONG_BYTES) void playExcerpt(element, original.item, target);
   return true;
 }

@@ -19,8 +19,8 @@ async function keyOf(file: Blob): Promise<IDBValidKey> {
 }
 
 /**
- * Returns the length and the marks of a recording that was read before. Reading a recording takes seconds, but users
- * want to play a project as soon as it is open.
+ * Returns the length of a recording that was read before, and its marks: places in the file whose time is known.
+ * Reading a recording takes seconds, but users want to play a project as soon as it is open.
  */
 export async function knownLength(file: Blob): Promise<SoundLength | undefined> {
   const key = await keyOf(file);

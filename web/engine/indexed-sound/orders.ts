@@ -32,12 +32,12 @@ export function hurry(file: Blob): void {
 }
 
 /**
- * Whether a sound file may have no index. That is the case for MP3, raw AAC and Ogg Vorbis files, which are recognised
- * by their first bytes. MP3 and AAC files begin with a tag, which contains the title and the like, or with the mark of
- * the first packet.
+ * Whether a sound file may have no index. That is the case for MP3, raw AAC and Ogg Vorbis files, which are
+ * recognised by their first bytes. MP3 and AAC files begin with a tag, which contains the title and the like, or with
+ * the first packet. A tag begins with the letters "ID3", a packet with eleven set bits.
  */
 async function mayLackIndex(file: Blob): Promise<boolean> {
-  // If the file's type is known, nothing is read: a page that has just opened a project gets even a few bytes late.
+  // Don't read the file if its type is known: while a project is being opened, even reading a few bytes takes long.
   if (/^audio\/(mpeg|aac)$/.test(file.type)) return true;
   const head = new Uint8Array(await file.slice(0, OGG_HEAD_BYTES + VORBIS.length).arrayBuffer());
   const [first = 0, second = 0, third] = head;
@@ -92,7 +92,7 @@ export async function indexSound(
   );
 }
 
-/** Copies only the part of a recording that begins at a mark. */
+/** Copies only the part of a recording that begins at `from`, a place in the file whose time is known. */
 export const copyPart = (file: Blob, from: SoundMark): Promise<IndexedSound | null> =>
   songWorker.run(file, (current) => ({ file: current, place: "memory", from }));
 

@@ -194,8 +194,9 @@ export async function indexQuickly(
 }
 
 /**
- * Copies the part of a long recording that begins at a mark. It takes only a moment, so this part can already be heard
- * while the whole recording is still being copied. Each moment has the same time as in the whole recording.
+ * Copies a part of a long recording, beginning at a place in the file whose time is known. This takes only a moment,
+ * so the part can already be heard while the whole recording is still being copied. The part keeps its time: if it
+ * begins at minute 40 of the recording, it also begins at minute 40 of the copy.
  */
 export async function copyExcerpt(file: Blob, { at, frame }: SoundMark): Promise<IndexedSound | null> {
   const [sound, bytes] = await Promise.all([recognise(file), bytesOf(file, at, EXCERPT_BYTES)]);

@@ -30,8 +30,8 @@ const AAC_KINDS = [2, 5, 29];
 const AAC_ELEMENTS = ["", "1", "2", "12", "121", "122", "122L", "1222L"];
 
 /**
- * `AAC_WINDOW`: the field that describes the time window of a packet. `AAC_CHANNEL`: the fields of a silent channel,
- * which are its volume and three optional tools that it doesn't use.
+ * `AAC_WINDOW`: the field that describes the time window of a packet. `AAC_CHANNEL`: the fields of a silent channel.
+ * These are its volume and three switches for optional ways of encoding, all of them 0.
  */
 const AAC_WINDOW = bits(0, 11);
 const AAC_CHANNEL = bits(0, 11);
@@ -82,8 +82,8 @@ function opusSeconds([first = 0, second = 0]: Uint8Array): number {
 }
 
 /**
- * From this position on, the head of an Opus sound with more than two channels tells how many streams and how many
- * stereo streams it has.
+ * Position of two numbers in the description of an Opus sound with more than two channels: the number of all its
+ * streams, and the number of those that are stereo.
  */
 const OPUS_STREAMS_AT = 19;
 

@@ -49,8 +49,8 @@ async function copyOf(track: InputAudioTrack, packets: EncodedPacketSink): Promi
   // This is faster than `packets.packets()`, which prepares for readers that take packets slowly.
   let packet = await packets.getFirstPacket();
   while (packet) {
-    // After a jump, the first packet of a Vorbis sound only prepares the decoder. Browsers play the sound of the next one
-    // at the time of the first, so each packet gets the time of the next one.
+    // After a jump, browsers get no sound from the first Vorbis packet, and play the second packet at the time of the
+    // first. That is one packet too early, so each packet is written with the time of the packet after it.
     const timestamp = packet.timestamp + (codec === "vorbis" ? packet.duration : 0);
     await source.add(packet.clone({ timestamp }), { decoderConfig });
     packet = await packets.getNextPacket(packet);
@@ -63,15 +63,16 @@ const MIN_PADDING_BYTES = 4096;
 const MAX_PADDING_BYTES = 1024 * 1024;
 
 /**
- * Some programs leave many zeros between the tag and the sound, or in front of a sound without a tag. Returns the part
- * of the file behind them, or null if there are none.
+ * Sound files may begin with a tag, which contains the title and the like. Some programs leave many zeros after the
+ * tag, or at the beginning of a file without a tag. Returns the part of the file after these zeros, or null if there
+ * are none.
  */
 async function behindPadding(file: Blob): Promise<Blob | null> {
   const bytes = new Uint8Array(await file.slice(0, MAX_PADDING_BYTES).arrayBuffer());
   const hasTag = bytes[0] === 0x49 && bytes[1] === 0x44 && bytes[2] === 0x33;
   let zeros = 0;
   for (const [i, byte] of bytes.entries()) {
-    // Behind anything else than a tag, zeros belong to a file of another format.
+    // If the zeros follow something other than a tag, the file has another format.
     if (byte && zeros >= MIN_PADDING_BYTES) return hasTag || zeros === i ? file.slice(i) : null;
     zeros = byte ? 0 : zeros + 1;
   }

@@ -12,7 +12,7 @@ export async function mayBeAnimated(file: Blob): Promise<boolean> {
   const head = new Uint8Array(await file.slice(0, HEAD_BYTES).arrayBuffer());
   const text = new TextDecoder("latin1").decode(head);
   if (text.startsWith("PNG", 1)) {
-    // The number of pictures comes before the pixels.
+    // An animated PNG file contains the word "acTL" before its pixels, which begin after the word "IDAT".
     const beforePixels = text.split("IDAT", 1)[0]!;
     return beforePixels.length === text.length || beforePixels.includes("acTL");
   }

@@ -29,7 +29,7 @@ export interface ImportOptions {
   signal?: AbortSignal;
   /** Reports the progress of a slow file: what is being read, and the finished part between 0 and 1. */
   step?(text: string, part: number): void;
-  /** Reads the files of an import that has several. */
+  /** If several files are imported together, this reader reads all of them. */
   reader?: MediumReader;
   /** The composition and the time at which new layers for the files are added. */
   destination?: Destination;
@@ -73,8 +73,9 @@ export interface MediaApi {
   /**
    * Adds the media that imported content needs, for example the clips of another project.
    *
-   * If the project already has a medium with the same bytes, that one is used; with `named`, only if it also has the
-   * same name. New media without a group are put into `group`. The caller must mark the project as modified.
+   * If the project already has a medium with the same bytes, this medium is used, and nothing is added. If `named` is
+   * set, the medium must also have the same name. New media without a group are put into `group`. The caller must
+   * mark the project as modified.
    */
   bringIn(
     list: readonly IncomingMedium[],

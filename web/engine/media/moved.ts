@@ -25,8 +25,8 @@ export interface Container {
 export const containers = new WeakMap<Blob, Container | null>();
 
 /**
- * Notes that `copy` is read from the same project file as `file`. Call this for each new object with the content of
- * `file`.
+ * Call this after creating another file object (`copy`) with the content of `file`. Notes that both are read from the
+ * same project file, because a save that replaces the project file must know this.
  */
 export function noteSameContainer<T extends Blob>(copy: T, file: Blob): T {
   const container = containers.get(file);

@@ -62,8 +62,8 @@ export class Pictures<T> {
   /**
    * Returns the picture in its converted form, such as a texture, from the cache if possible.
    *
-   * `pixelsPerUnit`: the scale at which the picture is drawn; 1 is full size. If the mesh stretches parts of the
-   * picture differently, this is the largest scale.
+   * `pixelsPerUnit`: the scale at which the picture is drawn; 1 is full size. If the mesh enlarges some parts of the
+   * picture more than others, this is the scale of the most enlarged part.
    */
   of(picture: MeshPicture, pixelsPerUnit: number): ConvertedPicture<T> {
     const { width, height, longest, still } = picture;

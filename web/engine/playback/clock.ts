@@ -13,13 +13,13 @@ let clockReadAt = 0;
 /** If `lead` changes by less than this many seconds during playback, playback goes on without an interruption. */
 const SMALL_CHANGE_SECONDS = 0.05;
 
-/** Whether sound is played before its picture now. */
+/**
+ * Whether playback is running and sound is played before its picture is shown, because the device makes it heard
+ * late.
+ */
 export const runsAhead = (): boolean => lead > 0 && Engine.playing;
 
-/**
- * Returns for how many more seconds the playhead waits until the user hears the sound that was started with it.
- * `Engine._wall0` is the moment at which the playhead starts to move.
- */
+/** Returns for how many more seconds the playhead waits. It starts to move when the user hears the first sound. */
 const secondsToWait = (): number => Math.max(0, Engine._wall0 - clockReadAt) / 1000;
 
 /** Whether sound has begun to play, but the user doesn't hear it yet. The playhead and all pictures wait for it. */
@@ -36,8 +36,9 @@ export const clockSeconds = (): number =>
   App.state.time - Engine._t0 + (Engine._wall0 / 1000 - secondsToWait()) * Engine.rate;
 
 /**
- * Restarts the playback clock at the composition time `t`. If sound must be ahead of the playhead, the playhead waits until
- * it is. `goesOn`: the sound isn't interrupted, so it is ahead already.
+ * Restarts the playback clock at the composition time `t`. If sound must be played ahead of its picture, the playhead
+ * first waits until the user hears the sound. `goesOn`: the sound continues without an interruption, so the playhead
+ * needn't wait again.
  */
 export function restartClock(t: number, goesOn = false): void {
   clockReadAt = performance.now();

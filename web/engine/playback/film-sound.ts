@@ -38,8 +38,8 @@ const copiesInProgress = new WeakSet<Blob>();
  */
 const LONG_SECONDS = 300;
 /**
- * Seconds in which the sound changes between the video element and the audio element. Both play the same, so the change
- * can be short.
+ * Seconds in which one of the two elements, video or audio, becomes silent and the other one audible. Both play the
+ * same sound, so the change can be short.
  */
 const CHANGE_SECONDS = 0.03;
 /** The audio element is heard as soon as its time is wrong by less than this many seconds. */
@@ -172,8 +172,9 @@ function connect(layer: Layer, sound: FilmSound): boolean {
 }
 
 /**
- * Call this before the audio element of a playing film is started or corrected. Makes the audio element heard as soon
- * as nobody notices the change. `target`: the wanted time in the file. Returns false if the element can't be heard.
+ * Call this before the audio element of a playing film is started or corrected. Lets the user hear the audio element
+ * instead of the video element as soon as both play the same moment, so that nobody notices the change. `target`: the
+ * wanted time in the file. Returns false if the element can't be heard.
  */
 export function joinFilmSound(layer: Layer, video: HTMLMediaElement, target: number): boolean {
   const sound = sounds.get(video);

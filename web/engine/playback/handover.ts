@@ -15,7 +15,10 @@ const MAX_SECONDS_AFTER_END = 0.15;
  * seconds.
  */
 const SAME_PLACE_SECONDS = 0.002;
-/** Two pieces are equally loud if their gains differ by less than this. Otherwise the change must be heard at the cut. */
+/**
+ * Two pieces are equally loud if their gains differ by less than this. If they aren't, the player of the first piece
+ * must stop exactly at the cut.
+ */
 const SAME_GAIN = 0.01;
 /** The player of a piece only continues after the piece's end if its time is wrong by less than this many seconds. */
 const MAX_ERROR_SECONDS = 0.05;
@@ -28,8 +31,8 @@ const HEARD_AFTER_SECONDS = 0.005;
 const FADED_GAIN = 0.05;
 
 /**
- * Seconds in which the sound changes from one player to the other. They play the same sound a few milliseconds apart,
- * so both at once sound hollow.
+ * Seconds in which the sound changes from the player of one piece to that of the next. The change must be short: both
+ * players play the same sound, a few milliseconds apart, which sounds hollow.
  */
 const SWITCH_SECONDS = 0.004;
 

@@ -3,7 +3,10 @@
  * sounds that can't be heard at their right place yet. This is the maximum waiting time in milliseconds.
  */
 const HOLD_TIMEOUT_MS = 500;
-/** Maximum waiting time in milliseconds if films need a second player for their sound, which is only opened now. */
+/**
+ * Maximum waiting time in milliseconds if films need a separate player for their sound, which is only opened when
+ * playback starts.
+ */
 const LONG_HOLD_TIMEOUT_MS = 1500;
 
 let heldSince = Number.NEGATIVE_INFINITY;

@@ -290,7 +290,7 @@ function gapStateOf(layer: Layer, element: HTMLMediaElement, target: number): Ga
  */
 function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, share?: number): void {
   const { element, context } = occurrence;
-  // Nobody sees or hears the clip, so its closed file isn't opened.
+  // The clip's file was closed to save memory. It stays closed as long as nobody sees or hears the clip.
   if (isClosedUntilUsed(element) && isImperceptible(layer, occurrence)) return;
   const target = App.mediaTimeAt(layer, context.t);
   const isSounding = context.active && playing && !layer.reverse;

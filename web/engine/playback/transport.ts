@@ -29,7 +29,10 @@ function finish(t: number): void {
   App.emit("play:end", {});
 }
 
-/** Moves the playhead. `isKept`: the playhead was already at this time, and only the composition has changed. */
+/**
+ * Moves the playhead, and all clips with it. `isKept`: the playhead is already at this time, and only the clips must
+ * be adapted, because the composition has changed.
+ */
 function moveTo(requestedTime: number, isKept = false): void {
   const newTime = util.clamp(requestedTime, 0, Engine.maxTime());
   notePlayheadMove(App.state.time, newTime);
@@ -162,7 +165,7 @@ function addDetail(): void {
 
 /**
  * Runs when the playhead hasn't moved for a short time, even if the user still holds it. Clips whose file is open
- * show their exact picture now.
+ * then show their exact picture instead of a small preview picture.
  *
  * Clips whose file is closed wait until the playhead counts as still, because opening a file blocks the page. The
  * playhead counts as still when all requested preview pictures have arrived, or after `STILL_AFTER_MS`.

@@ -162,10 +162,10 @@ const OPENED_SECONDS = 5;
 const KEPT_AFTER_END_SECONDS = 1;
 
 /**
- * Whether a film needs a second player for its sound, because it is heard now, will be heard soon, or was heard a
- * moment ago.
+ * Whether the separate player for a film's sound must be open: the film is heard now, will be heard soon, or was
+ * heard a moment ago.
  */
-function needsVoice(film: Layer, { playing, next }: Occurrences): boolean {
+function needsSoundPlayer(film: Layer, { playing, next }: Occurrences): boolean {
   if (playing.length || !next) return playing.length > 0;
   const { wait } = nextStart(film, next);
   const left = untilEnd(film, next);
@@ -173,10 +173,10 @@ function needsVoice(film: Layer, { playing, next }: Occurrences): boolean {
 }
 
 /**
- * Returns the difference, in seconds of the composition, between the playhead and the moment whose sound must be played
- * now.
+ * Some devices play sound late, so sound must be sent to them before the playhead reaches it. Returns the time of the
+ * sound that must be sent now, minus the time of the playhead, in seconds of the composition.
  */
-function earlyShift(): number {
+function secondsAhead(): number {
   const { time } = App.state;
   const end = Engine.maxTime();
   const t = time + soundAhead();
@@ -188,7 +188,7 @@ function earlyShift(): number {
  * played by a separate element, which the result contains in place of the film.
  */
 function findEarlySounds(): Map<Layer, Occurrences> {
-  const ahead = earlyShift();
+  const ahead = secondsAhead();
   const t = App.state.time + ahead;
   const isOver = t >= Engine.maxTime();
   const adapt = (one: Occurrence): Occurrence => ({
@@ -203,7 +203,7 @@ function findEarlySounds(): Map<Layer, Occurrences> {
   for (const [layer, found] of findOccurrences(isWanted, place)) {
     const all = { playing: found.playing.map(adapt), next: found.next && adapt(found.next) };
     if (!isVisual(layer)) sounds.set(layer, all);
-    else if (needsVoice(layer, all)) {
+    else if (needsSoundPlayer(layer, all)) {
       const voice = voiceOf(layer);
       if (voice) sounds.set(voice, all);
     }

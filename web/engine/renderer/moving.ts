@@ -34,7 +34,10 @@ interface DrawnComp {
    * the cached pictures can't be used.
    */
   target: string;
-  /** The look of each layer; null if the layer may look different in each frame. */
+  /**
+   * Describes what each layer looked like, for comparison with the next frame; null if the layer may look different
+   * in each frame.
+   */
   looks: ReadonlyMap<Layer, UnchangedLayer | null>;
   /** Cached pictures of neighbouring layers that don't move. */
   groups: LayerGroup[];

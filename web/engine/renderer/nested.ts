@@ -196,7 +196,8 @@ export const nesting = {
         Renderer.within({ plan }, () => plan.draw(target));
         target.restore();
       };
-      // One of the two ways of drawing looks sharper than the other. So the choice must not change during a clip.
+      // Layers look less or more sharp if they are first drawn into one picture (`drawAsPicture`). So all frames of a
+      // clip must be drawn in the same way.
       const isMoved = Renderer.purpose !== "light" && !drawsOnWholePixels(ctx);
       if (isMoved && layers.length > 1) drawAsPicture(ctx, box, draw);
       else Renderer.asOne(ctx, draw, sizeOf(box), plan.isApart || ctx.globalAlpha < 1);

@@ -125,7 +125,10 @@ function readStyles(text: string): StyleRules {
   return rules;
 }
 
-/** Returns the entities that the file defines; null if they contain elements, which could be nested as well. */
+/**
+ * Returns the entities that the file defines, which are names for pieces of text. Returns null if such a text
+ * contains elements or other entities, because the effort for drawing them can't be estimated.
+ */
 function readEntities(text: string): Map<string, string> | null {
   const entities = new Map<string, string>();
   if (!text.includes("<!ENTITY")) return entities;
@@ -181,7 +184,10 @@ class Picture {
   private loading = 0;
   /** Number of elements in the file. */
   private elements = 0;
-  /** Sum of `Effort.withoutRepeats` of all embedded pictures. */
+  /**
+   * Microseconds for drawing the embedded pictures if each element in them is drawn once. In fact, files can repeat
+   * elements.
+   */
   private embeddedOnce = 0;
   /** Ids of all patterns, masks and so on that elements of the file use. */
   private readonly allUsed = new Set<string>();

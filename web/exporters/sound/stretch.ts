@@ -119,8 +119,8 @@ export class Stretcher {
   /** Position of the latest piece in the original sound. Null before the first piece. */
   #lastPieceSource: number | null = null;
   /**
-   * The latest pieces of the stretched sound extend beyond the samples that were already returned. These are their
-   * ends, to which the next pieces are added.
+   * The stretched sound consists of overlapping pieces of the original. This is the sum of those parts of the latest
+   * pieces that lie after the samples returned so far.
    */
   #pieceEnds: Stereo;
 

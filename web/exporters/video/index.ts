@@ -31,7 +31,10 @@ const whyRecorded = (): string =>
       : "trình duyệt chỉ dựng được từng khung khi trang mở bằng https://."
   }`;
 
-/** Browsers have no video encoder on pages that were loaded from another computer without encryption. */
+/**
+ * Whether the browser can encode films frame by frame. It can't on pages that were loaded from another computer
+ * without encryption.
+ */
 const drawsEachFrame = VideoExportWC.basic();
 
 const formats: [string, string, boolean][] = [

@@ -243,8 +243,8 @@ export interface DrawApi {
    */
   beginPress(options: PaintOptions, otherwise?: () => Layer | null, at?: PaintPress): PaintEdit | null;
   /**
-   * Whether an edit that erases has found nothing to erase. It must then be cancelled. The user, who may have meant
-   * another layer, is told so.
+   * Whether an eraser or the like has found nothing to erase in this edit. The user, who may have meant another
+   * layer, is then told so, and the caller must cancel the edit.
    */
   missed(edit: PaintEdit): boolean;
   /** Ends the current paint edit as if its tool was interrupted. Call this before reading pixels for another edit. */

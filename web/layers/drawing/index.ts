@@ -98,9 +98,10 @@ layerTypes.add({
     if (bitmapSize(rt) || rt.savedPicture) return;
     const { w, h, png, strokes } = layer.data as SavedDrawing;
     const { width, height } = App.project.comp;
-    // A size that no bitmap can have means that the file is damaged.
+    // The size in a damaged file may be impossible. The drawing then gets the size of the composition.
     const isValidSize = [w, h].every((size) => Number(size) >= 1 && Number(size) <= MAX_SIDE);
-    // An empty drawing needs no memory until somebody paints on it.
+    // The empty bitmap is stored in compressed form, and needs no memory until somebody paints on it. A dormant layer
+    // is only kept for later and gets no bitmap at all.
     if (!rt.dormant)
       layToRest(rt, isValidSize ? blankBitmap(Number(w), Number(h)) : blankBitmap(width, height));
     const picture = png ? pictureAt(String(png)) : undefined;

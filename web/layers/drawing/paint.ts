@@ -106,7 +106,10 @@ export function shownPart(layer: Layer): Part | null | undefined {
   return paint.part;
 }
 
-/** Like `shownPart`, but returns only its box. */
+/**
+ * Returns the box of the layer's bitmap that must be drawn; null if the bitmap is empty, undefined if it is being
+ * changed and must be drawn as a whole.
+ */
 export function shownBox(layer: Layer): Box | null | undefined {
   const part = shownPart(layer);
   return part ? part.box : part;

@@ -60,13 +60,14 @@ function adaptableChildren(layer: Layer): Layer[] | null {
   if (!isPlain(layer, fields, (prop) => !INDEPENDENT.includes(prop))) return null;
   const all = Project.allLayers();
   const pieces = all.filter((other) => other === layer || (layer.pieceOf && other.pieceOf === layer.pieceOf));
-  const needsAny = (other: Layer) => pieces.some(({ id }) => requiredLayerIds(other).has(id));
+  const needsAnyPiece = (other: Layer) => pieces.some(({ id }) => neededBy(other).has(id));
   const children = all.filter(({ parent }) => pieces.some(({ id }) => id === parent));
   // Children of a cut clip belong to all of its pieces, but only one piece would get more pixels. And saved motions
   // of characters contain positions relative to the parent, which can't be adapted.
   if (children.length && (pieces.length > 1 || isFigurePart(layer))) return null;
-  // Layers that use this one as their matte needn't be adapted: a matte may have any number of pixels.
-  const isIndependent = (other: Layer) => !needsAny({ ...other, parent: null, matte: null });
+  // Other layers may only use this one as their parent or matte. Children are adapted, and a matte works with any
+  // number of pixels.
+  const isIndependent = (other: Layer) => !needsAnyPiece({ ...other, parent: null, matte: null });
   return all.every(isIndependent) && children.every((child) => isPlain(child, fields, isPlace))
     ? children
     : null;
@@ -97,8 +98,9 @@ function neededScale(layer: Layer, t: number): number {
 }
 
 /**
- * Returns the factor by which the picture of a vector graphic must be enlarged to have the size at which it is shown,
- * and the layer's children. Returns null if the picture needn't or can't be enlarged.
+ * Returns the factor by which the picture of a vector graphic must be enlarged to match the size at which it is
+ * shown. Also returns the layer's children, whose places must then be adapted. Returns null if the picture needn't or
+ * can't be enlarged.
  */
 function enlargement(layer: Layer, { w, h }: Sides, t: number): { factor: number; children: Layer[] } | null {
   const children = isVector(layer) ? adaptableChildren(layer) : null;

@@ -113,7 +113,7 @@ function hasRoomForAll(limit: number): boolean {
   return bytes <= limit && frames.every(({ rt }) => rt.freezeCanvas);
 }
 
-/** Whether the project has had freeze frames. Most projects have none, and needn't be searched. */
+/** Whether a freeze frame has been captured. Until then, the layers needn't be searched for freeze frames. */
 let isAnyCaptured = false;
 
 /** Frees memory, and reads the pictures that will be visible soon. */

@@ -62,7 +62,8 @@ function previewPicture(layer: Layer, t: number): CanvasImageSource | null {
   if (!isFileMissing && !notAtPlayhead.has(video)) return null;
   const picture = previewAt(fileUrlOf(video), previewTime(layer, App.mediaTimeAt(layer, t)));
   // "part" means that a part of the frame is still loading, so the frame is drawn again when the video has reached
-  // the playhead. "detail" means that the frame is good enough: a missing file will never load.
+  // the playhead. If the file is missing, the preview is the best picture there is. "detail" means that no better one
+  // will come.
   if (picture) Renderer.reportMissing(isFileMissing ? "detail" : "part");
   return picture || null;
 }

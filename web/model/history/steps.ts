@@ -6,8 +6,8 @@ import { Project, type ProjectSnapshot } from "../project/api";
 import { History, type HistoryApi, type HistoryEntry, isEditing, type StepActions } from "./api";
 
 /**
- * The original `undo` function of each undo step that restores the whole document. If a step has a different function
- * now, a feature has replaced the original.
+ * The original `undo` function of each undo step that restores the whole document. A feature may have replaced a
+ * step's function by one that does something else. The step then no longer counts as a document step.
  */
 const originalUndo = new WeakMap<HistoryEntry, () => void>();
 

@@ -199,8 +199,8 @@ export function replaceLayers<T extends Layer | null>(
  * The `old` layers are about to be replaced by a new one. Returns the layers that become its children, because their
  * parent is one of the old layers.
  *
- * Children of animated layers are left out, because they would no longer follow the animation. Only the animation of
- * `mover` is taken over by the new layer.
+ * The new layer takes over the animation of one old layer, `mover`. Children of other animated layers are left out,
+ * because they would no longer follow the animation of their parent.
  */
 function carriedBy(old: readonly Layer[], mover: Layer | null): Layer[] {
   const parents = old.filter((layer) => layer === mover || !isMovedItself(layer));

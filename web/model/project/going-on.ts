@@ -10,7 +10,10 @@ import { compIn, timeAround, timeInside } from "./within";
 
 const TOLERANCE = 1e-6;
 
-/** A keyframe that was copied to a later part of a cut clip, and its original. */
+/**
+ * A keyframe that was copied to a later part of a cut clip. The copy is `key` in `layer`, the original is `source` in
+ * `from`.
+ */
 export interface CopiedKeyframe {
   layer: Layer;
   key: Keyframe;
@@ -18,8 +21,8 @@ export interface CopiedKeyframe {
   prop: string;
   source: Keyframe;
   /**
-   * The later part of the cut clip. This is either `layer` itself, or the layer that shows the nested composition in
-   * which `layer` lies.
+   * The later part of the cut clip. This is `layer` itself or, if `layer` lies in a nested composition, the clip that
+   * shows this composition.
    */
   clip: Layer;
 }
@@ -62,16 +65,16 @@ interface Span {
   /** Seconds by which the copied keyframes are shifted. */
   by: number;
   /**
-   * Time in seconds at which the receiving layer keeps its own value: the start or the end of the copied movement. All
-   * copied values are shifted to match this value.
+   * Time in the original movement, in seconds: its start or its end. At the matching time of the copy, the layer that
+   * receives the movement keeps its own value, and all copied values are shifted accordingly.
    */
   rest: number;
   fps: number;
   /** If true, the copied values are not adapted to the layer that receives them: it gets exactly the same values. */
   fixed?: boolean;
   /**
-   * Returns the value that a property has without any movement. `keys`: the keyframes of this property. Returns
-   * undefined if no movement is running at time `t`.
+   * If a motion, such as walking, moves the property at time `t`, returns the value that the property has without
+   * this motion. Otherwise returns undefined. `keys`: the keyframes of the property.
    */
   restOf?: ContinueOptions["restOf"];
 }
@@ -128,8 +131,8 @@ interface ContinueOptions {
    */
   fixed?(prop: string): boolean;
   /**
-   * Returns the value that a property has without any movement. `keys`: the keyframes of this property. Returns
-   * undefined if no movement is running at time `t`.
+   * If a motion, such as walking, moves the property at time `t`, returns the value that the property has without
+   * this motion. Otherwise returns undefined. `keys`: the keyframes of the property.
    */
   restOf?(keys: readonly Keyframe[], t: number): PropValue | undefined;
 }

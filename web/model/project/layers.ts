@@ -123,20 +123,19 @@ export const layers = {
   },
 
   removeLayers(ids: readonly string[]): void {
-    const gone = new Set(ids);
+    const removedIds = new Set(ids);
     const { comp, layers } = App.project;
-    // A switch layer chooses its pictures by their position in this composition. So pictures of types that this
-    // program doesn't know must keep their positions.
+    // If the composition holds the pictures of a switch layer (`swOf`), they are chosen by their position. So the
+    // remaining pictures must keep their order, also those of types that this program doesn't know.
     if (comp.swOf) removeAside(comp, ids, allLayersIn({ comp, layers }));
-    const [removed, kept] = [true, false].map((out) => layers.filter(({ id }) => gone.has(id) === out)) as [
-      Layer[],
-      Layer[],
-    ];
+    const [removed, kept] = [true, false].map((out) =>
+      layers.filter(({ id }) => removedIds.has(id) === out),
+    ) as [Layer[], Layer[]];
     removed.forEach(Project._pauseLayer);
     redirectRefs(removed, kept);
-    const settle = rememberCarried(kept, gone, App.state.time);
+    const settle = rememberCarried(kept, removedIds, App.state.time);
     for (const layer of kept) {
-      if (!layer.parent || !gone.has(layer.parent)) continue;
+      if (!layer.parent || !removedIds.has(layer.parent)) continue;
       // If the deleted parent was part of a cut clip, another clip of its row may become the parent.
       const row = layer.row && Tracks.meta(layer.row)?.parent;
       layer.parent = (row && Tracks.activeClip(row, layer.start, kept)?.id) || null;

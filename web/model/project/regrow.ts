@@ -211,11 +211,11 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
 }
 
 /**
- * Extends a cut composition, so that it shows everything between the times `from` and `to` again. `kept` tells for
- * each end whether another part of the cut clip still contains what was cut off there.
+ * Extends a cut composition, so that it shows everything between the times `from` and `to` again. `kept` tells, for
+ * the start and for the end, whether another part of the cut clip still has the layers that were cut off there.
  *
- * If no other part contains it, and the user has made something new in its place, such as another ending, the old
- * layers aren't restored.
+ * If no other part has these layers, and the user has made something new in its place, such as another ending, the
+ * old layers aren't restored.
  */
 function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
   const { comp } = data;

@@ -61,8 +61,9 @@ export function timeAround(through: readonly Layer[], t: number, fps: number): n
 }
 
 /**
- * Visits all layers of a composition and of nested compositions. The result of `visit` is passed on to the visits
- * inside that layer; null skips the layer's content.
+ * Visits all layers of a composition and of nested compositions. If a layer shows a nested composition, the result of
+ * `visit` for this layer is passed to the visits of the layers inside, as `inherited`. The result null skips the
+ * nested composition.
  */
 export function walkWithin<T>(
   place: Pick<Place, "layers" | "t"> & Partial<Place>,
@@ -71,11 +72,11 @@ export function walkWithin<T>(
 ): void {
   const here: Place = { above: null, depth: 0, ...place };
   for (const layer of here.layers) {
-    const handed = visit(layer, here, inherited);
-    const child = handed !== null && here.depth < MAX_DEPTH && compIn(layer);
+    const inheritedInside = visit(layer, here, inherited);
+    const child = inheritedInside !== null && here.depth < MAX_DEPTH && compIn(layer);
     if (!child) continue;
     const above = { layer, t: here.t, above: here.above };
     const inside = { layers: child.layers, t: timeInside([layer], here.t), above, depth: here.depth + 1 };
-    walkWithin(inside, handed as T, visit);
+    walkWithin(inside, inheritedInside as T, visit);
   }
 }

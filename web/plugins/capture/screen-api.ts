@@ -89,8 +89,8 @@ export interface ActiveRecording {
   region: CaptureRegion | null;
   opts: RecordOptions;
   /**
-   * The composition and time at which the user began the recording, which will be added there. Undefined if an export
-   * was running.
+   * Where the finished recording will be added: the composition and the time at which the user began to record.
+   * Undefined if an export was running then; the place is chosen at the end of the recording.
    */
   destination: Destination | undefined;
   /** Start of the recording as a Unix time in milliseconds. */

@@ -296,9 +296,8 @@ export interface CharRigApi {
   /** Returns the selected character, or the only character of the open composition. */
   findChar(): CharHandle | null;
   /**
-   * Returns the body parts that a motion, such as walking, must animate. If a skeleton moves the character's
-   * pictures, the returned object contains the skeleton's bones as `parts`. Otherwise, `character` is returned
-   * unchanged.
+   * Returns the character with the `parts` that a motion, such as walking, must animate. If a skeleton moves the
+   * character's pictures, these are its bones. Otherwise, `character` is returned unchanged.
    */
   moverOf(character: CharHandle): CharHandle;
   reportText(report: Rigged): string;

@@ -150,8 +150,8 @@ export interface FileSection extends Ordered {
    */
   load(value: unknown, isDamaged: boolean): Promise<string | null>;
   /**
-   * Called when an item of a library file is about to replace a stored one. Adds to it what the user may have stored
-   * with the item since the file was written.
+   * Called when an item of a library file is about to replace a stored one. Copies into `item` what the user has
+   * added to the stored item since the file was written.
    */
   keepNewer?(item: LibraryItem, stored: LibraryItem): void;
 }

@@ -15,8 +15,9 @@ export interface IKData {
   end: string | null;
   target: string | null;
   /**
-   * Position of the limb's end, in the coordinates of the lower segment. Only used while the limb has no hand (`end`).
-   * After the hand was deleted, this is where it was. Null if the limb has always had a hand.
+   * Position of the limb's end, in the coordinates of the lower segment. Only used while no layer, such as a hand, is
+   * the `end`. If the hand was deleted, the limb still ends where the hand was attached. Null if the limb has always
+   * had a hand.
    */
   tip: [number, number] | null;
   /**

@@ -120,7 +120,8 @@ declare module "../../core/ports" {
     checkMedia(): Promise<MediaItem[]>;
     /**
      * Looks for other copies of unreadable media files and uses them. Returns the media for which no copy was found.
-     * `quietly`: don't tell the user about copies that were found, because the program itself has replaced the files.
+     * `quietly`: don't tell the user about copies that were found. Set this if the files are unreadable only because
+     * the program itself has replaced them.
      */
     rescueMedia(quietly?: boolean): Promise<MediaItem[]>;
     /** Shows a progress box. `canStop` adds a Cancel button; the work then has to check `signal`. */

@@ -148,8 +148,8 @@ class ContentCheck {
   private readonly mark = App.project.mark;
   private readonly damaged: string[] = [];
   private readonly left: Content[];
-  /** The check of a drawing's picture that runs now, or the last one. */
-  private latestPicture = Promise.resolve();
+  /** Resolves when the latest check of a drawing's picture is finished. */
+  private latestPictureCheck = Promise.resolve();
 
   /** `onDamage` is called when the user is told about damage. */
   constructor(
@@ -174,7 +174,7 @@ class ContentCheck {
       const next = this.left.shift();
       if (!next) break;
       const checked = this.check(next);
-      if (!next.medium) this.latestPicture = checked;
+      if (!next.medium) this.latestPictureCheck = checked;
       await checked;
     }
     this.report();
@@ -192,7 +192,7 @@ class ContentCheck {
       await this.check(one);
       onProgress(++done / pictures.length);
     };
-    await Promise.all([this.latestPicture, ...pictures.map(check)]);
+    await Promise.all([this.latestPictureCheck, ...pictures.map(check)]);
     this.report();
   }
 

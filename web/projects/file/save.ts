@@ -144,8 +144,9 @@ async function buildAndWrite(target: ProjectTarget | null, name: string, box: Pr
   const filesBefore = new Map(Media.list().map(({ id, file }) => [id, file]));
   const built = await build(box);
   if (target) {
-    // The library may still need films from the file after the program was killed. So note what to look for before the
-    // file is replaced, and note a new file before the user reads that the project is saved.
+    // The library may still need films from the file after the program was killed. So `noteFile` stores how to find
+    // them there: once before the file is replaced, and once for the new file, before the user reads that the project
+    // is saved.
     await App.Projects?.noteFile?.();
     await write(target, built, filesBefore, box).catch(blameTarget);
     await App.Projects?.noteFile?.();

@@ -35,8 +35,8 @@ interface LastFile {
   /** Whether the library still had to copy media of the project when this record was written. */
   isUnfinished?: boolean;
   /**
-   * The content of the project's media by their ids, as far as their checksums were known. Missing in records of earlier
-   * versions of the program.
+   * Size and checksum of the project's media, by the ids of the media. Media without a known checksum are left out.
+   * The whole field is missing in records of earlier versions of the program.
    */
   contents?: Record<string, Content>;
 }
@@ -62,15 +62,15 @@ export async function lastFileOf(project: string): Promise<LastFile | undefined>
     .run<LastFile | LeftFile | undefined>(STORE, "readonly", (store) => store.get(project))
     .catch(() => undefined);
   if (!found?.target?.name) return undefined;
-  // Each read returns a new handle of the file. Note for this handle, too, how the file looked when it was last read or
-  // written.
+  // Each read returns a new handle of the file. So pass on to the new handle what is known about the file since it
+  // was last read or written.
   if (found.seen) remember(found.target, found.seen);
   return found;
 }
 
 /**
- * Returns the ids of the projects whose media the library may still have to copy from a project file. `file`: only
- * consider the project file with this name.
+ * Returns the ids of the projects that aren't completely in the library yet: some of their media may still have to be
+ * copied from a project file. `file`: only return projects that were saved to a file with this name.
  */
 export function unfinishedProjects(file?: string): Promise<string[]> {
   const find = async (transaction: IDBTransaction) => {
@@ -86,7 +86,8 @@ export function unfinishedProjects(file?: string): Promise<string[]> {
 }
 
 /**
- * Logs an error instead of throwing it. Without the record, the dialog for saving merely can't propose the last file.
+ * Logs an error instead of throwing it. If the record of the last file can't be written, the dialog for saving merely
+ * can't propose this file.
  */
 const quietly = (work: Promise<unknown>): Promise<void> =>
   work.then(

@@ -29,7 +29,7 @@ App.on("projects:arrived", async ({ project, keys }) => {
   await linkCopies(keys.flatMap((key) => Media.get(mediaIdOf(key)) ?? []));
   // Some clips may have failed while their file was unreadable, for example because its memory card was removed.
   // `rescueMedia` reloads these clips, but must not disturb a user who is drawing, or a save. `turn` returns "yes" if
-  // neither is the case.
+  // the user isn't drawing and no save is running.
   //
   // `rescueMedia` reads from every medium, so it only runs if a clip has failed.
   if (App.ProjectFile.turn() === "yes" && hasFailedLayers()) await App.ProjectFile.rescueMedia();

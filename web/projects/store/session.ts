@@ -105,8 +105,8 @@ App.on("project:changed", ({ reset, restored }) => {
   if (reset) givenNames.before.clear();
   // Undo restores an older document with its old name. Renaming isn't an undo step, so set the newest name again.
   else if (restored && givenNames.before.has(root().name)) nameOpen(givenNames.name);
-  // Another project has replaced the open one. `attach(null, false)` makes the next save create a new project in the
-  // library. Otherwise it would overwrite the previous project. When the library itself opens a project
-  // (`exchanging`), the library calls `attach`.
+  // Another project, for example from a file, has replaced the open one. `attach(null, false)` lets the next save add
+  // it to the library as a new project, and not overwrite the previous one. If the project comes from the library
+  // itself (`exchanging`), the library calls `attach`.
   if (reset && !session.exchanging) attach(null, false);
 });

@@ -8,13 +8,13 @@ import { type Actions, selectedKinds } from "./targets";
  */
 let entry: Actions | null = null;
 /**
- * CSS selector of the entry's own area, such as the panel with its settings. After a press inside this area, keys still
- * act on the entry. Null if the entry has no such area.
+ * CSS selector of the area that belongs to the clicked list entry, such as the panel with a brush's settings. After a
+ * press inside this area, keys still act on the entry. Null if the entry has no such area.
  */
 let areaSelector: string | null = null;
 /** Whether the entry is something that the user applies to layers, such as a brush. */
 let isTool = false;
-/** Whether the user has pressed anything in the area of `entry` since clicking it in its list. */
+/** Whether the user has pressed anything in the area of `areaSelector` since the click on the list entry. */
 let isInUse = false;
 
 /**

@@ -29,9 +29,9 @@ const choosesLater = ({ instant }: ExporterDef): boolean =>
   !SaveTarget.native() && (!instant || App.Projects?.isCopying() === true);
 
 /**
- * Asks where to save the export, unless the user chooses the file after it. Call this directly in the click handler,
- * because browsers open their dialogs only in response to a click. If folders can't be chosen, the exporter packs all
- * files into one.
+ * Asks where to save the exported file, unless the user is asked only after the export. Call this directly in the
+ * click handler, because browsers open their dialogs only in response to a click. If folders can't be chosen, the
+ * exporter packs all files into one.
  */
 export async function askPlace(
   exporter: ExporterDef,

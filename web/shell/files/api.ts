@@ -45,7 +45,7 @@ export interface SaveTargetApi {
   pick(fileName: string, ext?: string): Promise<SaveTargetChoice | "cancel" | null>;
   /**
    * Writes a file piece by piece through the desktop host. The old file stays intact until the new one is complete,
-   * also if writing fails. `finish` is called with the last step, which replaces the old file.
+   * also if writing fails. `finish` gets the function that finally replaces the old file, and must call it.
    */
   nativeWrite(path: string, blob: Blob, onProgress?: OnProgress, finish?: Finish): Promise<void>;
   write(target: SaveTargetChoice, blob: Blob, onProgress?: OnProgress, finish?: Finish): Promise<void>;

@@ -20,7 +20,7 @@ export interface HandleHit {
  */
 export interface FrameStandIn extends Ordered {
   order: number;
-  /** Returns whether this feature draws the handles of the layer. */
+  /** Whether the feature draws its own handles for this layer, so that the selection tool draws none. */
   stands(layer: Layer): boolean;
 }
 

@@ -106,7 +106,10 @@ function secondsOfScene(painted: readonly ExpectedLayer[], limit: number): numbe
   return last;
 }
 
-/** Chooses the drawings that should be in memory: those that are needed next, as many as fit into `limit` bytes. */
+/**
+ * Chooses the drawings that should be in memory: those that will be visible soonest, as many as fit into `limit`
+ * bytes.
+ */
 function planFor(drawings: readonly ExpectedLayer[], limit: number): Plan {
   // An empty drawing is drawn without a bitmap.
   const isEmpty = ({ rt }: ExpectedLayer) => packedOf(rt)?.box === null;
@@ -182,7 +185,10 @@ async function pack(bitmap: Bitmap): ReturnType<typeof packCopy> {
 
 let isPacking = false;
 
-/** Compresses one drawing after the other, as long as there is too little room. */
+/**
+ * Compresses a drawing to free memory. Then calls `tidy`, which compresses the next one if the drawings still need
+ * more than `limit` bytes.
+ */
 async function compress(rt: LayerRuntime, limit: number): Promise<void> {
   const bitmap = bitmapInMemory(rt)!;
   isPacking = true;
@@ -240,7 +246,8 @@ for (const event of ["bitmap:unpacked", "layer:pixels", "project:changed", "time
   App.on(event, tidySoon);
 }
 
-// Prepare the next scene without a delay when playback starts: the cut may be only a moment away.
+// When playback starts, prepare the drawings of the next scene without a delay, because this scene may begin in a
+// moment.
 App.on("play:state", ({ playing }) => playing && tidy());
 
 memoryHolders.add({

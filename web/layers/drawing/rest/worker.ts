@@ -65,7 +65,8 @@ async function pack(source: Blob | ImageBitmap, width: number, height: number): 
   // opening a project with hundreds of drawings must not take long.
   const isExact = source instanceof Blob ? isBrowserExact() : isLossless(packed, bitmap);
   if (packed.box === null && !isUsable(bitmap)) {
-    // Release the memory, so that the next attempt allocates it anew.
+    // The browser had no memory for the pixels of this bitmap. Free the bitmap, so that the next attempt gets a new
+    // one.
     empty(bitmap);
     throw new Error("Không đủ bộ nhớ để nén hình của lớp vẽ");
   }

@@ -50,7 +50,10 @@ export function keepUnknownSections(json: ProjectJSON): void {
 export const keptSections = (): object =>
   unknownSections.mark === App.project.mark ? unknownSections.sections : {};
 
-/** Inserts each unknown layer right after the layer with the id `below`, or at the end if that layer was deleted. */
+/**
+ * Inserts each layer of an unknown type directly below the layer whose id is stored in `below`, or at the bottom if
+ * that layer was deleted. Lists of layers begin with the top layer.
+ */
 function merge<T extends { id: string }>(
   layers: readonly T[],
   aside: readonly LayerAside[],
@@ -76,16 +79,17 @@ export const allLayersIn = ({ comp, layers }: CompData): readonly Layer[] =>
   comp.aside?.length ? merge(layers, comp.aside, (layer) => layer as Layer) : layers;
 
 /**
- * Removes the layers `ids` from `comp.aside`, which contains the layers of unknown types. The remaining ones note anew
- * which layer lies below them. `before`: all layers of the composition, also those that are removed.
+ * Removes layers from `comp.aside`, which contains the layers of unknown types. The others keep their places: if the
+ * layer above one of them was removed, the next remaining layer above is noted instead. `before`: all layers before
+ * the removal.
  */
 export function removeAside(comp: Composition, ids: readonly string[], before: readonly Layer[]): void {
   if (!comp.aside) return;
-  const left = before.filter(({ id }) => !ids.includes(id));
+  const remaining = before.filter(({ id }) => !ids.includes(id));
   comp.aside = comp.aside
     .filter(({ layer }) => !ids.includes(layer.id))
     .map(({ layer }) => ({
       layer,
-      below: left[left.findIndex(({ id }) => id === layer.id) - 1]?.id ?? null,
+      below: remaining[remaining.findIndex(({ id }) => id === layer.id) - 1]?.id ?? null,
     }));
 }

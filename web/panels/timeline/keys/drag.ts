@@ -48,10 +48,11 @@ function tracksOf(held: readonly DraggedLayerKey[]): Track[] {
 }
 
 /**
- * Dragging keyframes may have stretched the distances between them. `back` converts a time after the drag into the
- * matching time before the drag. `frame` is the length of one frame in seconds, divided by the stretch factor.
+ * Dragging keyframes may have stretched the distances between them. Returns a function (`back`) that converts a time
+ * after the drag into the matching time before it. `frame`: the number of seconds before the drag that have become
+ * one frame.
  */
-function undoStretch(
+function timesBeforeStretch(
   oldTimes: readonly number[],
   newTimes: readonly number[],
 ): { back(t: number): number; frame: number } {
@@ -75,7 +76,7 @@ function planFor(
   const tracks = tracksOf(held);
 
   const moveKeysTo = (to: readonly number[]) => {
-    const { back, frame } = undoStretch(times, to);
+    const { back, frame } = timesBeforeStretch(times, to);
     for (const { layer, prop, places, before } of tracks) {
       for (const [n, i] of places.entries()) {
         const v = to === times ? before[n]!.v : valueOnFrame(before, n, back(to[i]!), frame);

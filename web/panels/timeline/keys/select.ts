@@ -3,8 +3,8 @@ import { markKeys, pick } from "../../../shell/commands/targets";
 
 /**
  * Selects the keyframes that the user has pressed, and their layers. If one of the keyframes lies in the row of the
- * selected property, the property stays selected. Keys then don't act on the whole layer after the keyframe was
- * deleted.
+ * selected property, the property stays selected. So if the user deletes the keyframe and presses Delete again, the
+ * layer isn't deleted.
  */
 export function selectKeys(keyIds: readonly string[], layerIds: readonly string[]): void {
   const row = App.state.selectedProp;

@@ -56,7 +56,7 @@ export class RowList {
   }
 
   /**
-   * Shows the rows that were added with `take` since the last call of `show`, followed by the elements in `rest`. All
+   * Ends a render: shows the rows for which `take` was called during this render, then the elements in `rest`. All
    * other rows disappear.
    */
   show(rest: readonly HTMLElement[]): void {

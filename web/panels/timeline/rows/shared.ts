@@ -11,7 +11,10 @@ export interface RowValues {
    * nested, the outermost first. Empty for rows of the outermost composition (`host`).
    */
   chain: readonly string[];
-  /** The ids in `chain` as one text. Each row's element stores it, to tell to which composition the row belongs. */
+  /**
+   * The ids in `chain` as one text. It is written into the element of each row, and tells to which composition the
+   * row belongs.
+   */
   ctx: string;
   /** The composition that the timeline shows, and the time of its playhead in seconds. */
   host: { id: string; time: number };

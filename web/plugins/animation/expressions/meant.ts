@@ -82,8 +82,8 @@ class Meaning {
   }
 
   /**
-   * Finds the layer to which the call refers. This is the layer whose id was stored, unless this one has replaced a
-   * deleted layer that exists again.
+   * Finds the layer to which the call refers. Normally, this is the layer whose id was stored. But if that layer only
+   * replaces a deleted one, and the deleted one exists again, the call refers to the latter.
    */
   #referenceOf(call: NamingCall): Reference {
     const text = callText(call.kind, call.nameOrNumber, call.inComp);

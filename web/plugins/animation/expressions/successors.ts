@@ -14,7 +14,7 @@ interface Remembered {
   clip: string;
 }
 
-/** The layers that users know, by their ids, as they were before an edit. */
+/** Names and clips of the project's layers before an edit, by the ids of the layers. */
 export type LayersBefore = ReadonlyMap<string, Remembered>;
 
 const clipOf = ({ id, pieceOf = id }: Layer): string => pieceOf;

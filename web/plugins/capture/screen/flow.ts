@@ -68,7 +68,8 @@ async function mustAskForMicrophone(): Promise<boolean> {
 async function askForScreen(mode: CaptureMode, options: RecordOptions): Promise<MediaStream> {
   const sound = mode === "record" && options.sys;
   const video = { frameRate: FRAME_RATE, displaySurface: lastSurface() };
-  // Hide the pointer in screenshots. It would be visible where the user clicked in the browser's dialog.
+  // Hide the pointer in screenshots. It still points to the button of the browser's dialog that the user has just
+  // clicked.
   const request: DisplayOptions = {
     video: mode === "shot" ? ({ ...video, cursor: "never" } as MediaTrackConstraints) : video,
     audio: sound,

@@ -23,7 +23,7 @@ type Draw = (source: FrameSource) => void;
 
 /**
  * Passes every frame of the video track to `draw` until `stop` is called. While no new frame arrives, the last one is
- * passed again. If the track ends before this call, calls `ended`. `video` shows the same track.
+ * passed again. Calls `ended` if the track ends before `stop` was called. `video` shows the same track.
  */
 function followTrack(track: MediaStreamVideoTrack, video: HTMLVideoElement, draw: Draw, ended: () => void) {
   const reader = new MediaStreamTrackProcessor({ track }).readable.getReader();

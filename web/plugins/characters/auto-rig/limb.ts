@@ -23,8 +23,9 @@ const MAX_JOINT_DEPTH = 0.2;
 /** Minimum ratio of length to width at which the shape of a limb shows its direction. */
 const MIN_LENGTH_RATIO = 1.3;
 /**
- * If the centre of an arm or leg is closer than this to its joint on the body, the limb is assumed to hang straight
- * down. The unit is `Spread.along` (below), so the limit is about a tenth of the limb's length.
+ * If the centre of an arm or leg almost coincides with its joint on the body, the limb is assumed to hang straight
+ * down. This is the minimum distance between both, as a fraction of `Spread.along`. It is about a tenth of the limb's
+ * length.
  */
 const MIN_CENTRE_DISTANCE = 0.3;
 /** Maximum slope at which a limb counts as hanging straight down, in horizontal pixels for each vertical pixel. */

@@ -42,8 +42,9 @@ const LIMBS: Aliases = {
 };
 
 /**
- * Everyday Vietnamese names of body parts, those of limbs without left or right. Other words differ from them only in
- * their accents: «giày» is a shoe, «giấy» is paper. So these names count only with their own accents or without any.
+ * Everyday Vietnamese names of body parts. Names of limbs are listed without the words for left and right. Some other
+ * words differ from these names only in their accents: «giày» is a shoe, «giấy» is paper. So a layer's name must have
+ * exactly these accents, or none at all.
  */
 const EVERYDAY: Aliases = {
   "thân mình": "than",
@@ -136,8 +137,8 @@ const everydayPartOf = (name: string): PartName | null =>
 const partOf = (name: string): PartName | null => lookUpPart(name, EXACT_NAMES) ?? everydayPartOf(name);
 
 /**
- * Tells how well a layer name fits its body part. "everyday" means that the name is only an everyday word for the
- * part (`EVERYDAY`). Otherwise returns whether the name has the right Vietnamese accents.
+ * Tells how well a layer name fits its body part. Returns "everyday" if the name is known only from the list
+ * `EVERYDAY`. Otherwise tells whether its Vietnamese accents are right.
  */
 export function fitOf(layerName: string): Accents | "everyday" {
   const name = ownName(layerName);

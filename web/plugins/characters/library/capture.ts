@@ -146,23 +146,23 @@ function reduceEndedMotions(layers: readonly SavedLayer[]): void {
 /**
  * Moves all layers and keyframes to an earlier time, so that the saved character appears at time 0.
  *
- * If the user saves only one `piece` of a cut clip, layers that ended before this piece don't determine the
- * beginning. They are saved only because other layers need them as parents or masks.
+ * If the clip was cut and the user saves only one `piece`, the first layer that is visible in this piece comes to
+ * time 0. Layers that ended before are saved only because other layers need them as parents or masks.
  */
 function startAtZero(
   { comp, layers }: { comp: SavedCharComp; layers: SavedLayer[] },
   piece?: Layer | null,
 ): void {
-  const ends = ({ start, dur }: SavedLayer) => (start || 0) + dur;
-  const seen = layers.filter((layer) => ends(layer) > (piece?.srcOffset ?? 0) + TIME_TOLERANCE_S);
-  const first = Math.min(...seen.map(({ start }) => start || 0));
-  if (!seen.length || (first <= TIME_TOLERANCE_S && !piece)) return;
+  const endOf = ({ start, dur }: SavedLayer) => (start || 0) + dur;
+  const visibleLayers = layers.filter((layer) => endOf(layer) > (piece?.srcOffset ?? 0) + TIME_TOLERANCE_S);
+  const first = Math.min(...visibleLayers.map(({ start }) => start || 0));
+  if (!visibleLayers.length || (first <= TIME_TOLERANCE_S && !piece)) return;
   for (const layer of layers) {
     layer.start = util.exactTime((layer.start || 0) - first, comp.fps);
     Anim.shiftKeys(layer as Layer, -first, comp.fps);
   }
   if (first > TIME_TOLERANCE_S) reduceEndedMotions(layers);
-  comp.duration = Math.max(MIN_DURATION_S, ...seen.map(ends));
+  comp.duration = Math.max(MIN_DURATION_S, ...visibleLayers.map(endOf));
 }
 
 /**

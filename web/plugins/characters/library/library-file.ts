@@ -105,7 +105,7 @@ async function openLibraryFile(file: File): Promise<OpenedFile> {
   return { file, document, zip, isDamaged: !isIntact };
 }
 
-/** Whether everything that the library file contains of an item is as it was written. */
+/** Whether the item and all of its files in the library file are undamaged. */
 async function isItemIntact({ assets }: SavedItem, { file, zip, isDamaged }: OpenedFile): Promise<boolean> {
   if (isDamaged) return false;
   const paths = Object.values(util.isRecord(assets) ? (assets as NonNullable<typeof assets>) : {});

@@ -142,13 +142,13 @@ function writeKeys(
     count++;
   };
   const halfFrame = 0.5 / fps;
-  // Before its first keyframe, the layer shows the same picture as at this keyframe. So if the recording
-  // begins with a sound, the mouth would already be open before it.
+  // Before its first keyframe, the layer shows the same picture as at this keyframe. So if the voice begins at once,
+  // the mouth would already be open before the recording starts. A keyframe with the mouth at rest prevents this.
   const isWaiting = seenFrom < from - halfFrame && !hasKey(Number.NEGATIVE_INFINITY, from - TIME_TOLERANCE_S);
   if (isWaiting && pictures[0] !== rest) show(seenFrom, rest);
   for (const [i, { f }] of segments.entries()) show(frames[f]! / fps, pictures[i]!);
-  // If the recording ends with a sound, the mouth would stay open until the next keyframe, so it is closed
-  // here. Exceptions: another recording follows at once, or the rest of this one has its keyframes already.
+  // If the voice can be heard until the end, the mouth would stay open until the next keyframe, so it is closed here.
+  // That isn't necessary if keyframes for another recording, or for the next part of this one, follow at once.
   const end = isEnd ? to + halfFrame : Number.POSITIVE_INFINITY;
   const isFollowed = hasKey(to - halfFrame + TIME_TOLERANCE_S, end);
   if (!isFollowed) show(to, rest);

@@ -62,8 +62,9 @@ function addBlockTo(clip: Layer, found: BlockRef, copiedKeys: readonly CopiedKey
 }
 
 /**
- * Call this before a motion, such as walking, is made longer or moved, so that it will last until the time `end`. If
- * its clip was cut, copies the motion's keyframes to the clips after the cut, so that the motion continues there.
+ * Call this before a motion, such as walking, is moved or made longer. If the animated clip was cut, copies the
+ * motion's keyframes to the clips after the cut, so that the motion continues there. `end`: the new end of the
+ * motion.
  *
  * If the cut went through the motion, the later clip already has its own independent motion and stays as it is.
  */

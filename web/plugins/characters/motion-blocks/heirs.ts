@@ -103,7 +103,8 @@ function layerInCharacter({ owner }: Motion, animatedLayers: CompIdsOfAnimatedLa
  * Each motion, such as walking, is stored on one layer (`owner`), whose timeline row shows the motion as a bar. Moves
  * the motion to another layer if the user has deleted `owner`, or if `owner` no longer shows the animated character.
  *
- * `isStored` is false if `owner` was deleted. `blk.waits` is true if no clip shows the character.
+ * `isStored`: false if `owner` was deleted. The record of the motion (`blk`) has the field `waits` while no clip
+ * shows the character.
  */
 function findOwner(motion: Motion, animatedLayers: CompIdsOfAnimatedLayers, isStored: boolean): void {
   const { blk, owner, comp } = motion;

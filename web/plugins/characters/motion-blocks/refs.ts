@@ -9,7 +9,8 @@ const keysOf = (layer: Layer) => Object.values(layer.keys).flat();
 
 /**
  * Removes motions from a copied layer if the motions' keyframes weren't copied. Such a motion still refers to the
- * keyframes of the original layer. Making it stronger on the copy would change the original.
+ * keyframes of the original layer: if the user changed the motion's strength on the copy, the original would move
+ * differently.
  */
 function removeForeignMotions(
   layer: Layer,
@@ -79,11 +80,11 @@ refs.add({
       delete key.md;
     }
     const keys = copies.flatMap(keysOf).filter(({ mb }) => mb);
-    const used = new Set(keys.map(({ mb }) => mb));
-    const copied = new Set(copies.map(({ id }) => id));
+    const motionsWithKeys = new Set(keys.map(({ mb }) => mb));
+    const copiedLayerIds = new Set(copies.map(({ id }) => id));
     for (const layer of copies) {
-      removeForeignMotions(layer, used, copied);
-      for (const { id } of layer.mblk ?? []) used.delete(id);
+      removeForeignMotions(layer, motionsWithKeys, copiedLayerIds);
+      for (const { id } of layer.mblk ?? []) motionsWithKeys.delete(id);
     }
   },
 });

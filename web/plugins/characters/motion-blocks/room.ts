@@ -65,7 +65,8 @@ function extendClip(clip: Layer, time: number, owners: readonly Layer[]): void {
   const fps = Project.getCompData(compId)?.comp.fps;
   const end = ceilToFrame(time, fps);
   const clipEnd = Project.layerEnd(clip);
-  // The clip of a skeleton may be long enough although the pictures on its bones end earlier. So it is always extended.
+  // A clip with a picture that is long enough stays as it is. A skeleton has no picture of its own, and the pictures
+  // on its bones may end earlier than its clip. So always extend them together.
   if (!compId || (end <= clipEnd && hasPicture(clip))) return;
   const host = owners.find((owner) => hostedComp(owner) === compId);
   const until = Math.min(lengthen(compId, end, { host }), successorOf(clip)?.start ?? end);

@@ -129,9 +129,9 @@ function grouped(collected: readonly Keyframe[]): KeyGroup[] {
 }
 
 /**
- * Each record tells how strong a motion is on one property (`p`) of one layer (`l`) in the composition `c`. A new
- * record replaces an old one for the same property and time, unless the old one belongs to a motion that the timeline
- * shows (`blk`).
+ * Each record stores how strongly a motion changes a property (`p`) of a layer (`l`) in the composition `c`, from the
+ * time `t0` to `t1`. A new record replaces an old one for the same property and time, unless the old one has the id
+ * of a motion that the timeline shows (`blk`).
  */
 const replaces = (now: StrengthTrack, old: StrengthTrack): boolean =>
   !old.blk &&

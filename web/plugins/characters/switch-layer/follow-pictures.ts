@@ -33,16 +33,17 @@ class PictureComparison {
     private readonly now: Pictures,
   ) {
     const nameOf = ({ id, name, replacedBy }: KnownPicture) => {
-      // If the replacement of a deleted picture is deleted too, users draw it again under the name of the replacement.
+      // A deleted picture may have been replaced by another one. If the user deletes the replacement too and draws a
+      // new picture, the new one has the name of the replacement.
       const deletedLast = has(now, replacedBy) ? id : (replacedBy ?? id);
       return before.find((one) => one.id === deletedLast)?.name ?? name;
     };
-    // If one layer has replaced several pictures, they all have its id.
+    // If one layer has replaced several pictures, several entries have the id of this layer. Keep the first one.
     const different = known.filter(({ id }, i) => indexIn(known, id) === i);
     this.#known = different.map((one) => ({ ...one, name: nameOf(one) }));
   }
 
-  #isThere = ({ id }: Picture): boolean => has(this.now, id);
+  #existsNow = ({ id }: Picture): boolean => has(this.now, id);
   #isKnown = ({ id }: Picture): boolean => has(this.#known, id);
 
   /**
@@ -56,7 +57,7 @@ class PictureComparison {
     return Math.max(0, indexIn(pictures, shown));
   }
 
-  /** Adds a picture to `#known`, right below the known picture that lies above it. */
+  /** Adds a picture to `#known`, directly below the next higher picture that is in this list. */
   #addToKnown({ id, name }: Picture): KnownPicture {
     const above = this.before.slice(indexIn(this.before, id)).find(this.#isKnown);
     const known = { id, name };
@@ -85,7 +86,7 @@ class PictureComparison {
     // A layer that has replaced several pictures is listed several times in `before`. It has no single old position
     // there, so leave it out.
     const isListedOnce = ({ id }: Picture) => this.before.filter((one) => one.id === id).length === 1;
-    const places = this.#known.filter((one) => this.#isThere(one) && isListedOnce(one));
+    const places = this.#known.filter((one) => this.#existsNow(one) && isListedOnce(one));
     const pictures = this.now.filter(({ id }) => has(places, id)).map(({ id, name }) => ({ id, name }));
     for (const [i, place] of places.entries()) Object.assign(place, pictures[i]);
   }
@@ -93,23 +94,25 @@ class PictureComparison {
   /** Sorts `#known` like the present pictures, because a deleted picture may have returned at another position. */
   #sort(): void {
     const old = this.#known;
-    this.#known = old.filter(this.#isThere).sort((a, b) => indexIn(this.now, a.id) - indexIn(this.now, b.id));
+    this.#known = old
+      .filter(this.#existsNow)
+      .sort((a, b) => indexIn(this.now, a.id) - indexIn(this.now, b.id));
     for (const [i, one] of old.entries())
-      if (!this.#isThere(one)) this.#known.splice(this.#known.indexOf(old[i - 1]!) + 1, 0, one);
+      if (!this.#existsNow(one)) this.#known.splice(this.#known.indexOf(old[i - 1]!) + 1, 0, one);
   }
 
   /** Returns the known picture that the given one is, or that it has replaced. */
   #knownAs = ({ id }: Picture): KnownPicture | undefined =>
     this.#known.find((one) => one.id === id) ?? this.#known.find(({ replacedBy }) => replacedBy === id);
 
-  /** Returns the known pictures above the given one that still exist or have a replacement there. */
+  /** Returns the entries of `#known` for the pictures above the given one, without those that no longer exist. */
   #knownAbove = (pictures: Pictures, { id }: Picture): KnownPicture[] =>
     pictures
       .slice(indexIn(pictures, id) + 1)
-      .filter(this.#isThere)
+      .filter(this.#existsNow)
       .flatMap((one) => this.#knownAs(one) ?? []);
 
-  /** Whether the edit has moved the picture past a known one. */
+  /** Whether the edit has moved the picture above or below another one that is in `#known`. */
   #isMoved(picture: Picture): boolean {
     const [before, now] = [this.before, this.now].map((pictures) => this.#knownAbove(pictures, picture));
     return has(this.before, picture.id) && before!.length !== now!.length;
@@ -128,7 +131,7 @@ class PictureComparison {
     const above = this.#knownAbove(this.now, picture);
     const isOlder = ({ id }: Picture) => Project.idNum(id) < Project.idNum(picture.id);
     const isBelowOlder = above.some(isOlder) || (!deleted.replacedBy && !this.now.some(this.#isKnown));
-    const isShown = (one: KnownPicture) => this.#isThere(one) || has(this.now, one.replacedBy);
+    const isShown = (one: KnownPicture) => this.#existsNow(one) || has(this.now, one.replacedBy);
     return isBelowOlder && above[0] === this.#known.slice(this.#known.indexOf(deleted) + 1).find(isShown);
   }
 
@@ -162,14 +165,14 @@ class PictureComparison {
    * keyframe still selects them (`selected`). Also finds out which new pictures replace deleted ones (`replacedBy`).
    */
   update(selected: readonly (KnownPicture | undefined)[]): KnownPicture[] {
-    this.#known = this.#known.filter((one) => this.#isThere(one) || selected.includes(one));
+    this.#known = this.#known.filter((one) => this.#existsNow(one) || selected.includes(one));
     this.#reorder();
     this.#sort();
-    for (const one of this.#known) if (this.#isThere(one)) delete one.replacedBy;
+    for (const one of this.#known) if (this.#existsNow(one)) delete one.replacedBy;
     this.#areAllNew = !this.now.some(this.#knownAs);
     for (const findReplacement of [this.#newNamesakeOf, this.#newPictureInPlaceOf]) {
       for (const deleted of this.#known) {
-        if (this.#isThere(deleted) || has(this.now, deleted.replacedBy)) continue;
+        if (this.#existsNow(deleted) || has(this.now, deleted.replacedBy)) continue;
         const picture = findReplacement(deleted);
         if (!picture) continue;
         delete this.#pictureReplacedBy(picture)?.replacedBy;
@@ -182,7 +185,7 @@ class PictureComparison {
   /** Makes the keyframe select the picture, or the one that is shown instead if the picture was deleted. */
   select(choice: Choice, picture: KnownPicture): void {
     choice.v = this.#indexShownFor(picture, this.now);
-    if (this.#isThere(picture)) delete choice.deletedPicture;
+    if (this.#existsNow(picture)) delete choice.deletedPicture;
     else choice.deletedPicture = picture.id;
   }
 }

@@ -52,8 +52,9 @@ function copyOf(canvas: HTMLCanvasElement): Ctx {
 }
 
 /**
- * Caches a layer's colour-corrected picture if the picture has stayed the same since the last frame and is completely
- * loaded. Otherwise only remembers `look`, the values that determine the picture, for comparison in the next frame.
+ * Called after a layer's colours were corrected. `look` contains the values on which the picture depends. If they are
+ * the same as in the last frame, the picture is cached, unless parts of it are `missing`, as they are still loading.
+ * If they have changed, only the new values are remembered, for comparison in the next frame.
  */
 export function keepPicture({ rt }: Layer, look: LookValues, { canvas }: Ctx, missing: Missing): void {
   const isSame = gradedPictures.get(rt, ...look) !== undefined;

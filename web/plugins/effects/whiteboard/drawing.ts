@@ -38,8 +38,8 @@ export function isBeingPainted({ rt }: Layer): boolean {
 
 /** Returns where the animated hand that draws the layer is now; null if none does. */
 function penAt(layer: Layer, t: number): Pen | null {
-  // While the user paints on a layer, or pins deform its picture, the picture is shown completely. Then the hand has
-  // nothing to draw.
+  // While the user paints on a layer, or pins deform its picture, the picture is shown completely. The animated hand
+  // then has nothing to draw.
   const isWhole = isBeingPainted(layer) || App.Puppet?.isDeformed(layer, t);
   const tip = isWhole ? null : Whiteboard.tipAt(layer, t);
   if (!tip) return null;
@@ -124,8 +124,8 @@ function lacksMatte({ comp, layers, t }: CompPlan, layer: Layer): boolean {
   return source !== undefined && !Renderer.isActive(source, t);
 }
 
-// Each composition draws the animated hand after the layer's matte, masks, colour correction and distortion. These must
-// change only the layer's picture, not the hand that seems to draw it.
+// The animated hand is drawn above the finished layer. So the layer's matte, masks, colour correction and distortion
+// don't change the hand.
 planners.add({
   id: "drawing-hand",
   order: 200,

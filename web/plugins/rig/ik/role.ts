@@ -37,7 +37,8 @@ export const segmentRole: LayerRole = {
       const [newUpper, newLower] = layer === lower ? [upper, to] : [to, lower];
       if (!newUpper) return;
       const newTip = wrist && pairOf(Renderer.toLocal(newLower, t, ...wrist));
-      // The limb is already bent to the side that the user wants.
+      // With `flip`, the limb bends to the other side than in the pose of its segments. The segments were just turned
+      // into the final pose, so they already bend to the right side.
       newLower.ik = { ...data, upper: newUpper.id, tip: newTip, flip: solved ? false : data.flip };
       newUpper.ikLower = newLower.id;
     };
@@ -56,8 +57,8 @@ const segmentsAbove = (end: Layer): Layer[] =>
 
 /**
  * The hand or foot of a limb can be replaced by another layer, for example by one that shows an open hand or a fist.
- * Until the new layer is attached, the limb ends at the same point without a hand. Otherwise it would move, and the new
- * layer would be attached to it in the wrong pose.
+ * Until the new layer is attached, the limb ends at the same point without a hand. Otherwise the limb would move, and
+ * the new layer would be attached to the limb in the wrong pose.
  */
 export const endRole: LayerRole = {
   has: (layer) => segmentsAbove(layer).length > 0,

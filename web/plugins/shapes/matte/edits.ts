@@ -159,7 +159,10 @@ export const edits = {
 /** Runtime data of layers that are visible only because no other layer uses them as a matte any more. */
 const shownAgain = new WeakSet<Layer["rt"]>();
 
-/** Hides mattes again if layers that use them were added again, for example pasted after they had been cut. */
+/**
+ * A matte becomes visible when the last layer that uses it is deleted. Hides the matte again if such a layer has come
+ * back, for example because the user has cut and pasted it.
+ */
 function hideUsedAgain(data: CompData, before: ReadonlySet<Layer>): void {
   for (const source of mattesIn(data)) {
     if (shownAgain.delete(source.rt) && !before.has(source)) source.visible = false;

@@ -84,16 +84,17 @@ export const looking = {
     // A layer without a picture, such as a skeleton, needs no matte. Using the clip below as its matte would only hide
     // this clip.
     if (index < 0 || !hasPicture(layer)) return null;
-    // Music or an adjustment layer can't be a matte, so the next row with pictures counts.
+    // Music or an adjustment layer can't be a matte, so search the next lower row that contains pictures.
     const pictures = rows.slice(index + 1).map(({ clips }) => clips.filter(hasPicture));
-    let best: Layer | null = null;
-    let most = -MAX_GAP_SECONDS;
+    let bestMatte: Layer | null = null;
+    // A negative overlap is a gap between the two clips, which may be this long.
+    let longestOverlap = -MAX_GAP_SECONDS;
     for (const clip of pictures.find(({ length }) => length) ?? []) {
       const shared = overlap(layer, clip);
-      if (shared <= most) continue;
-      best = clip;
-      most = shared;
+      if (shared <= longestOverlap) continue;
+      bestMatte = clip;
+      longestOverlap = shared;
     }
-    return best;
+    return bestMatte;
   },
 } satisfies Partial<MatteApi>;

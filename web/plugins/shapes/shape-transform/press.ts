@@ -55,8 +55,9 @@ const isDouble = (layer: Layer, group: string, { sx, sy }: ToolEvent) =>
   util.isDouble(`sxf${layer.id}${group}`, sx, sy);
 
 /**
- * Handles a press while the user edits the vertices of a shape group. A press on the group itself does nothing
- * (`{}`). For a press outside the group, returns null, and the caller ends the editing.
+ * Handles a press while the user edits the vertices of a shape group. A press on the group itself has no effect, but
+ * the editing goes on, so an empty object is returned. For a press outside the group, returns null, and the caller
+ * ends the editing.
  */
 function pressVertices(layer: Layer, event: ToolEvent): PressOwner | null {
   return App.Masks?.edit.press(event) ?? (groupAt(layer, event) === ShapeXf.state.gid ? {} : null);

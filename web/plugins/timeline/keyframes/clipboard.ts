@@ -49,8 +49,8 @@ function targetsOf({ items, mark }: KeyClipboard): { layer: Layer; items: Item[]
 function putKey(layer: Layer, { prop, v, interp }: Omit<Item, "layerId" | "t">, t: number): string {
   const key = Anim.setKey(layer, prop, t, v);
   Anim.setInterp(key, interp);
-  // The pasted keyframe may have replaced a keyframe of an effect. Without `fx`, it stays when that effect is
-  // removed.
+  // The pasted keyframe may have replaced a keyframe that belongs to an effect (`fx`) and would be deleted with the
+  // effect. The pasted one belongs to the user.
   delete key.fx;
   return key.id;
 }

@@ -125,15 +125,16 @@ export const edits = {
   rippleDelete(ids) {
     const mode = Ripple.editMode();
     if (!mode) return false;
-    const gone = new Set(ids);
-    const free = App.project.layers.filter(({ id, locked }) => gone.has(id) && !locked);
+    const removedIds = new Set(ids);
+    const free = App.project.layers.filter(({ id, locked }) => removedIds.has(id) && !locked);
     const times = occupiedTimes(free, mode === 2);
     const { EPS } = Tracks;
     const isInside = (clip: Layer) =>
       times.some(({ start, end }) => clip.start > start - EPS && Project.layerEnd(clip) < end + EPS);
-    // If a sound is removed from all rows, also remove the layers that store its loudness. They may have been cut like
-    // the sound.
-    const isRemoved = (clip: Layer) => !clip.locked && gone.has(stepLeader(clip)?.id ?? "") && isInside(clip);
+    // If a sound is removed from all rows, also remove the layers that store its loudness. If both were cut, only
+    // remove their pieces in the removed time.
+    const isRemoved = (clip: Layer) =>
+      !clip.locked && removedIds.has(stepLeader(clip)?.id ?? "") && isInside(clip);
     const followers = mode === 2 ? App.project.layers.filter(isRemoved) : [];
     const removed = [...ids, ...followers.map(({ id }) => id)];
     for (const { start, end, rowId } of times.reverse()) {

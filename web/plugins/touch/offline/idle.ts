@@ -18,8 +18,8 @@ const SIGNS_OF_USE = ["pointerdown", "pointermove", "wheel", "keydown", "focus",
 const SLEEP_MS = 150_000;
 
 /**
- * Whether a reload of the page would interrupt something now, or lose changes that could not be saved, something that the
- * user has begun, or a message that nobody has read yet.
+ * Whether a reload of the page would harm the user now: changes aren't saved, something is still running, or a
+ * message hasn't been read yet.
  */
 const isOccupied = (): boolean =>
   App.state.dirty ||

@@ -88,7 +88,7 @@ function takeUpTools({ tool, toolOpts, colours, brushes }: Place): void {
 
 startSteps.add({
   id: "place",
-  // The project library has opened the project again in step 10.
+  // The start step with the order 10 belongs to the project library, which opens the last project again.
   order: 11,
   async run() {
     const place = takePlace();

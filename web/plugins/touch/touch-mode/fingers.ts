@@ -95,8 +95,8 @@ function startTool(press: PointerEvent): void {
 const isUnintended = ({ moved, time }: ToolFinger, end: number) => !moved || end - time < UNINTENDED_MS;
 
 /**
- * Undoes what the finger has done with the tool, and restores the steps that could be redone before. `inOrder` waits
- * until slow tools, such as the magic wand, have finished.
+ * Undoes what the finger has done with the tool. The user can then redo the same steps as before the touch. `inOrder`
+ * waits until slow tools, such as the magic wand, have finished.
  */
 const undoTouch = ({ since, redo }: ToolFinger) => inOrder(() => History.takeBack(since, redo));
 

@@ -7,7 +7,7 @@ import type { StoredProjectChange } from "./api";
  *
  * - `meta`: description of each project
  *
- * - `json`: document of each project. Saving a change writes little more than this.
+ * - `json`: document of each project. It is written with every change, so it doesn't contain the media.
  *
  * - `media`: media files and pictures of drawings
  *

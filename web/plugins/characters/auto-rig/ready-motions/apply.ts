@@ -51,7 +51,10 @@ function splitByClips(character: CharHandle, course: Course): CharHandle[] {
   });
 }
 
-/** Returns the layers that a motion moves: the body parts, or the skeleton whose bones stand for them. */
+/**
+ * Returns the layers that a motion moves. If the character's parts are bones, this is their skeleton, with whose id
+ * and a "#" the ids of bones begin.
+ */
 function moversOf({ parts }: CharHandle): Layer[] {
   const ids = new Set(Object.values(parts).map(({ id }) => id.split("#")[0]!));
   return [...ids].flatMap((id) => App.getLayer(id) ?? []);

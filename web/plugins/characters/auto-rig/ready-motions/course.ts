@@ -9,8 +9,8 @@ import type { CharHandle, MotionDef, MotionOptions } from "../../auto-rig-api";
 const CHIBI = { amplitude: 1.4, bob: 1.8, period: 0.85 };
 
 /**
- * Returns the factor by which movements of this kind are larger on this character than on an adult. `kind` is, for
- * example, "posY" for movements up and down.
+ * Returns how many times larger a movement must be for this character than for an adult. `kind` tells what moves, for
+ * example "posY" for movements up and down.
  */
 export const sizeOf = ({ skeleton }: CharHandle, kind: string): number =>
   skeleton !== "chibi" ? 1 : kind === "posY" ? CHIBI.bob : CHIBI.amplitude;

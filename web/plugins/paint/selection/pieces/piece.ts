@@ -36,10 +36,10 @@ function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
 
 /**
  * Returns the start, duration and fades for a new layer that is created from selected pixels of `layer`. They are the
- * same as those of `layer`. If `layer` is a playing video, only the frame at the playhead was copied, so the new
- * layer begins at the playhead.
+ * same as those of `layer`, and the new layer also grows with `layer` if a cut is moved (`growthOf`). If `layer` is a
+ * playing video, only the frame at the playhead was copied, so the new layer begins at the playhead.
  */
-function visibleTime(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fadeOut" | "uncut"> {
+function timingOfNewLayer(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fadeOut" | "uncut"> {
   const { start, dur, fadeIn, fadeOut } = layer;
   if (!runsFilm(layer)) return { start, dur, fadeIn, fadeOut, ...growthOf(layer) };
   const frame = util.timeOfFrame(1);
@@ -95,7 +95,7 @@ function drawingWithPixels(extraction: PixelExtraction): Layer {
   const effectsNeedingSize = pixelEffects.sorted().filter((effect) => effect.copy(layer, piece));
   if (effectsNeedingSize.length || layer.expr?.anchor?.on) keepSize(piece, extraction);
   else crop(piece, extraction);
-  return Object.assign(piece, visibleTime(layer));
+  return Object.assign(piece, timingOfNewLayer(layer));
 }
 
 export const toClipboardPiece = (extraction: PixelExtraction): PixelClipboard => ({

@@ -26,7 +26,10 @@ const MIN_AREA = 0.05;
 /** Exchanges the original and the current positions of the pins. */
 const reversed = (pins: Pins): Pins => pins.map((_, i) => pins[i ^ 2]!);
 
-/** Estimates a point's original position by deforming the picture backwards. */
+/**
+ * Estimates a point's original position: calculates where the point would go if the pins moved back to their original
+ * positions.
+ */
 function estimate(rule: Rule, pins: Pins, [x, y]: Pair): Pair {
   const [backX, backY] = rule({ n: 1, rx: [x], ry: [y] }, reversed(pins), new Float64Array(2));
   return [backX!, backY!];

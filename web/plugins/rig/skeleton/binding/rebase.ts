@@ -26,11 +26,12 @@ function freezePins(layer: Layer, skeleton: Layer, t: number): FrozenPin[] {
 }
 
 /**
- * A pin is a point of a picture that moves with a bone. After the bones were edited, the pin must stay where it is
- * (`w`, in the composition). Calculates its new position in the coordinate system of its bone (`p`).
+ * A pin is a point of a picture that moves with a bone. After the bones were edited, the pin must stay at its place
+ * in the composition (`w`). Calculates its new position in the coordinate system of its bone (`p`).
  *
- * If the picture is longer or shorter than its bones (`k`), the joint at which the first bone begins, such as the
- * shoulder, is also converted: from `wr` to `p0`.
+ * `k` tells how many times longer the picture is than its bones. If they differ in length, the joint at which the
+ * first bone begins, such as the shoulder, is also needed. `wr` is its place in the composition, `p0` its position in
+ * the coordinate system of the first bone.
  */
 function rebasePin(bone: PinBone, { w, wr }: FrozenPin, skeleton: Layer, t: number): void {
   const inverse = invMat(Skeleton.boneWorld(skeleton, bone.b, t)!);
