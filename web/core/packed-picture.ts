@@ -16,7 +16,10 @@ const SMALL_ERRORS = 27;
 
 // The first byte of a pixel tells how the pixel is stored. These are its possible values. Values below `NEW_ALPHA`
 // contain small errors and a change of the alpha by -4 to 3.
-/** First byte of a pixel whose new alpha follows. The small errors of its colour are added to this value. */
+/**
+ * First byte of a pixel whose new alpha follows. The same byte contains the small errors of the colour: the number of
+ * their combination, from 0 to 26, is added to this value.
+ */
 const NEW_ALPHA = 8 * SMALL_ERRORS;
 /** Repeats the last pixel once. The next four values repeat it two to five times. */
 const SHORT_RUN = NEW_ALPHA + SMALL_ERRORS;

@@ -8,7 +8,10 @@ import type { CopyPlace, IndexedSound, SoundLength, SoundMark } from "./quick";
 
 declare module "../../core/records" {
   interface MediaItem {
-    /** Places whose times are known in a sound file without an index. Playback can start at any of them. */
+    /**
+     * Places in a sound file whose times the program has found out, because the file has no index that tells them.
+     * Playback can start at any of these places.
+     */
     soundMarks?: SoundMark[];
   }
 }
@@ -32,7 +35,10 @@ type Copies = Map<Blob, KnownCopy>;
 const indexedCopies: Copies = new Map();
 /** Copies of sounds with gaps. In these copies, the gaps are filled with silence. */
 const filledCopies: Copies = new Map();
-/** Copies that `knownCopy` doesn't find by their file: parts of recordings, and copies that a player couldn't play. */
+/**
+ * Copies that no further player gets: parts of recordings, and copies that a player couldn't play. They are listed here
+ * to be deleted when no player uses them any more.
+ */
 const otherCopies: Copies = new Map();
 
 /** Milliseconds after which an unused copy is deleted. */

@@ -14,6 +14,7 @@ const newQuickWorker = () => new FileWorker<IndexingOrder>(async () => ({ defaul
  * to wait for them.
  */
 const [songWorker, recordingWorker] = [newQuickWorker(), newQuickWorker()];
+/** Reads unusual sound files, which the workers above don't understand. */
 const thoroughWorker = new FileWorker<IndexingOrder>(() => import("./worker?worker&inline"));
 const gapWorker = new FileWorker<FillingOrder>(() => import("./gapless-worker?worker&inline"));
 
@@ -24,7 +25,8 @@ const OGG_HEAD_BYTES = 28;
 /** Makes the copy of this sound before all others that wait, because the user wants to hear it now. */
 export function hurry(file: Blob): void {
   for (const { queue } of [songWorker, recordingWorker, thoroughWorker]) queue.hurry(file);
-  // This worker copies the part of the recording that the user wants to hear.
+  // The worker for songs also copies the part of a recording that the user wants to hear, since the worker for
+  // recordings is busy with the whole file.
   if (file.size > MAX_SONG_BYTES) void songWorker.prepare();
 }
 

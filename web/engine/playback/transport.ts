@@ -114,8 +114,9 @@ function watchHiding(): void {
 }
 
 /**
- * Returns what the frame is drawn for. "show": for the viewer. "film": for an export that decodes the exact pictures
- * of all videos. "whole": for an export that records running playback, with the pictures that the videos show.
+ * Returns what the frame is drawn for. "show": for the viewer. "film": for an export that decodes the exact pictures of
+ * all videos. "whole": for an export that records running playback. Such a frame is complete, but contains the pictures
+ * that the playing videos have reached.
  */
 function framePurpose(): Purpose {
   if (!Engine.exporting) return "show";
@@ -138,11 +139,11 @@ let lacksDetail = false;
 let lastDrawnDrag = 0;
 
 /**
- * Whether the next whole frame is seen only for a moment: during playback, also while an export records it, in a fast
- * search, or while the user drags something, such as a slider.
+ * Whether the next complete frame is seen only for a moment: during playback, also while an export records it, in a
+ * fast search, or while the user drags something, such as a slider.
  *
- * The first frame of a drag doesn't count. Otherwise the picture would flicker with each brush stroke, since most strokes
- * draw only one whole frame. While layers are moved, the renderer itself decides which of them must be drawn fast.
+ * The first complete frame of a drag doesn't count. During most brush strokes it is the only one, so the picture would
+ * flicker with each stroke. While layers are moved, the renderer itself decides which of them must be drawn fast.
  */
 function isNextBrief(isMoving: boolean): boolean {
   const drag = dragNumber();
