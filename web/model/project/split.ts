@@ -57,8 +57,9 @@ function keepBetween(data: CompData, limits: Partial<Span>, whole: CompData | nu
   const needed = neededIn(data.layers, span);
   for (const layer of data.layers) {
     if (!needed.has(layer)) Project._pauseLayer(layer);
-    // This layer isn't visible any more, but others need it, for example as their parent. It gets the length that it
-    // had before earlier cuts. Otherwise it would be too short when the composition is extended again.
+    // This layer isn't visible any more, but others need it, for example as their parent. If an earlier cut has
+    // shortened it, it gets its full length back. Otherwise it would be too short when the composition is extended
+    // again.
     else if (!isSeen(layer, span)) makeWhole(layer, comp);
   }
   data.layers = data.layers.filter((layer) => needed.has(layer));

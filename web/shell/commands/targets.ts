@@ -31,8 +31,9 @@ export interface SelectedKind extends Actions {
   /** Deselects everything of this kind, if anything is selected. */
   leave(): void;
   /**
-   * If these things are parts of things of another kind: the id of that kind. When the user selects one of these
-   * things, the things of that kind stay selected too. Layers always stay selected.
+   * Id of another kind, if things of this kind are parts of things of that kind, as the corners of a path are parts of
+   * a shape group. When the user selects a part, the thing to which it belongs stays selected too. Layers always stay
+   * selected.
    */
   partOf?: string;
   /** Whether these things stay selected while the user adds layers, for example to attach them to the selected bone. */

@@ -36,8 +36,8 @@ interface DocumentCopy {
 let lastComps: readonly KeptComp[] = [];
 
 /**
- * Hidden compositions as they were last copied, by their lists of layers. A list that is still the same contains the
- * same layers without any change (see `willChangeHidden`).
+ * The copy of each hidden composition in the last snapshot, by the composition's list of layers. Hidden layers get a
+ * new list before they change (see `willChangeHidden`), so the copy is right as long as the list is the same.
  */
 const hiddenCopies = new WeakMap<readonly Layer[], KeptComp>();
 
@@ -118,6 +118,7 @@ class Snapshot implements ProjectSnapshot {
  */
 export function startLayers(layers: readonly Layer[], comp?: Composition): void {
   for (const layer of layers) {
+    // Layers of hidden compositions are never shown, so they need no media players.
     if (comp?.hidden) layer.rt.dormant = true;
     try {
       Project.ensureRt(layer);

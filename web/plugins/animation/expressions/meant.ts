@@ -44,7 +44,7 @@ function writeArgument(nameOrNumber: NameOrNumber, before: string): string {
   return `'${text.slice(1, -1).replaceAll('\\"', '"').replaceAll("'", "\\'")}'`;
 }
 
-/** Returns the layer that now has the name or number in a call. */
+/** Returns the layer to which a call in an expression leads now, by its name or number. */
 const layerInCall = (
   { kind, nameOrNumber }: Pick<NamingCall, "kind" | "nameOrNumber">,
   layers: readonly Layer[],
@@ -54,7 +54,7 @@ const layerInCall = (
     : layerByNameOrNumber(layers, nameOrNumber!);
 
 /** Finds the layers and compositions to which the names and numbers in one expression refer. */
-class Meaning {
+class ReferencesOfExpression {
   readonly #calls: readonly NamingCall[];
   readonly references: Reference[];
 
@@ -185,11 +185,11 @@ const namesSomething = ({ text, layers, comps }: LayerExpression): boolean =>
   Boolean(layers || comps || (text && namingCalls(text).length));
 
 /** Calls `use` with the meaning of each expression that names layers or compositions. */
-function eachMeaning(use: (meaning: Meaning, layer: Layer) => void): void {
+function eachMeaning(use: (meaning: ReferencesOfExpression, layer: Layer) => void): void {
   for (const home of Project.allComps()) {
     for (const layer of home.layers) {
       for (const expression of Object.values(layer.expr ?? {}).filter(namesSomething))
-        use(new Meaning(expression, home), layer);
+        use(new ReferencesOfExpression(expression, home), layer);
     }
   }
 }
@@ -211,7 +211,7 @@ awaitedNames.add({
  * deleted layers then.
  */
 export function storeMeanings(before?: LayersBefore): void {
-  const meanings: Meaning[] = [];
+  const meanings: ReferencesOfExpression[] = [];
   const lostCalls: LostCall[] = [];
   eachMeaning((meaning, layer) => {
     meanings.push(meaning);
@@ -225,7 +225,7 @@ export function storeMeanings(before?: LayersBefore): void {
 
 /** Whether the text of an expression leads to the right layers without the stored ids. */
 export function isClear(expression: LayerExpression, home: CompData): boolean {
-  return !namesSomething(expression) || new Meaning(expression, home).isClear();
+  return !namesSomething(expression) || new ReferencesOfExpression(expression, home).isClear();
 }
 
 /**
