@@ -53,8 +53,8 @@ const layerInCall = (
     ? amplitudeByNameOrNumber(layers, nameOrNumber)
     : layerByNameOrNumber(layers, nameOrNumber!);
 
-/** Finds the layers and compositions to which the names and numbers in one expression refer. */
-class ReferencesOfExpression {
+/** The meaning of one expression: the layers and compositions to which its names and numbers refer. */
+class ExpressionMeaning {
   readonly #calls: readonly NamingCall[];
   readonly references: Reference[];
 
@@ -185,11 +185,11 @@ const namesSomething = ({ text, layers, comps }: LayerExpression): boolean =>
   Boolean(layers || comps || (text && namingCalls(text).length));
 
 /** Calls `use` with the meaning of each expression that names layers or compositions. */
-function eachMeaning(use: (meaning: ReferencesOfExpression, layer: Layer) => void): void {
+function eachMeaning(use: (meaning: ExpressionMeaning, layer: Layer) => void): void {
   for (const home of Project.allComps()) {
     for (const layer of home.layers) {
       for (const expression of Object.values(layer.expr ?? {}).filter(namesSomething))
-        use(new ReferencesOfExpression(expression, home), layer);
+        use(new ExpressionMeaning(expression, home), layer);
     }
   }
 }
@@ -211,7 +211,7 @@ awaitedNames.add({
  * deleted layers then.
  */
 export function storeMeanings(before?: LayersBefore): void {
-  const meanings: ReferencesOfExpression[] = [];
+  const meanings: ExpressionMeaning[] = [];
   const lostCalls: LostCall[] = [];
   eachMeaning((meaning, layer) => {
     meanings.push(meaning);
@@ -225,7 +225,7 @@ export function storeMeanings(before?: LayersBefore): void {
 
 /** Whether the text of an expression leads to the right layers without the stored ids. */
 export function isClear(expression: LayerExpression, home: CompData): boolean {
-  return !namesSomething(expression) || new ReferencesOfExpression(expression, home).isClear();
+  return !namesSomething(expression) || new ExpressionMeaning(expression, home).isClear();
 }
 
 /**

@@ -44,8 +44,8 @@ export interface Reference {
 }
 
 /**
- * The deleted layers that expressions still name, by their ids. Contains only layers that were deleted since the
- * project was opened.
+ * The layers that expressions named when they were deleted, by their ids. Contains only layers that were deleted since
+ * the project was opened.
  */
 const deletedLayers = new Map<string, Remembered>();
 
