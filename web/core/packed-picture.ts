@@ -17,9 +17,12 @@
  */
 const SMALL_ERRORS = 27;
 
-// The first byte of a pixel tells how the pixel is stored. These are its possible values. Each value below
-// `NEW_ALPHA` stands for a combination of small colour errors and a change of the alpha by -4 to 3.
-/** First byte of a pixel whose new alpha follows. The small errors of its colour are added to this value. */
+// The first byte of a pixel tells how the pixel is stored. These are its possible values. Values below `NEW_ALPHA`
+// contain small errors and a change of the alpha by -4 to 3.
+/**
+ * First byte of a pixel whose new alpha follows. The same byte contains the small errors of the colour: the number of
+ * their combination, from 0 to 26, is added to this value.
+ */
 const NEW_ALPHA = 8 * SMALL_ERRORS;
 /** This byte means that the last pixel is repeated once. The next four values mean two to five repetitions. */
 const SHORT_RUN = NEW_ALPHA + SMALL_ERRORS;

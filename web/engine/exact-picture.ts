@@ -21,20 +21,21 @@ const SEEK_MARGIN_SECONDS = 0.004;
  * Start times that differ by less than this many seconds belong to the same picture. Files and browsers round them.
  */
 const SAME_START_SECONDS = 0.0006;
-/** Milliseconds between two looks at the picture that an element shows. */
-const LOOK_INTERVAL_MS = 20;
+/** Milliseconds between two checks of which picture an element shows. */
+const CHECK_INTERVAL_MS = 20;
 /**
- * Number of looks at a video until the expected picture counts as missing. The browser reports the end of a seek before
- * the picture is there. Looks are counted instead of time, because a busy computer needs longer for both.
+ * After this many checks, a picture counts as missing. The browser reports the end of a seek before the picture is
+ * there. The checks are counted instead of the time, because a busy computer needs longer for the picture and checks
+ * less often.
  */
-const MAX_LOOKS_FOR_EXPECTED = 250;
+const MAX_CHECKS_FOR_EXPECTED = 250;
 /**
- * In some films, browsers show a neighbouring picture after a seek, so the expected one never comes. In these films, a
- * new picture is accepted after the program has looked at the video `MAX_LOOKS_FOR_ANY` times. If the picture doesn't
- * change, the wait ends after `MAX_LOOKS_FOR_NEW` times.
+ * In some films, browsers show a neighbouring picture after a seek, so the expected one never comes. In these films,
+ * any new picture is accepted after `MAX_CHECKS_FOR_ANY` checks. If the picture doesn't change, the wait ends after
+ * `MAX_CHECKS_FOR_NEW` checks.
  */
-const MAX_LOOKS_FOR_NEW = 100;
-const MAX_LOOKS_FOR_ANY = 15;
+const MAX_CHECKS_FOR_NEW = 100;
+const MAX_CHECKS_FOR_ANY = 15;
 /** A seek has failed if the program makes no progress for this many milliseconds. */
 export const SEEK_TIMEOUT_MS = 8000;
 
@@ -140,7 +141,7 @@ async function nextEvent(video: HTMLVideoElement, name: string, limit: number): 
 }
 
 /**
- * Waits for the element's next picture, but not longer than `LOOK_INTERVAL_MS`: in a hidden page, browsers don't report
+ * Waits for the element's next picture, but not longer than `CHECK_INTERVAL_MS`: in a hidden page, browsers don't report
  * new pictures.
  */
 function nextPicture(video: HTMLVideoElement): Promise<void> {
@@ -149,7 +150,7 @@ function nextPicture(video: HTMLVideoElement): Promise<void> {
     setTimeout(() => {
       video.cancelVideoFrameCallback(id);
       resolve();
-    }, LOOK_INTERVAL_MS);
+    }, CHECK_INTERVAL_MS);
   });
 }
 
@@ -164,11 +165,11 @@ async function awaitPicture(
   oldPictureStart: number | null,
 ): Promise<boolean> {
   const isSure = begin !== null && !(await mayMissPictures(video.currentSrc));
-  for (let looks = 1; ; looks++) {
+  for (let checks = 1; ; checks++) {
     const shown = shownPictureStart(video);
     if (isSamePicture(shown, begin)) return true;
-    const maxLooks = shown === oldPictureStart ? MAX_LOOKS_FOR_NEW : MAX_LOOKS_FOR_ANY;
-    if (looks > (isSure ? MAX_LOOKS_FOR_EXPECTED : maxLooks)) return shown !== null;
+    const maxChecks = shown === oldPictureStart ? MAX_CHECKS_FOR_NEW : MAX_CHECKS_FOR_ANY;
+    if (checks > (isSure ? MAX_CHECKS_FOR_EXPECTED : maxChecks)) return shown !== null;
     await nextPicture(video);
   }
 }
@@ -178,7 +179,7 @@ async function awaitPicture(
  * test of `hasPicture`.
  */
 export async function awaitDrawing(video: HTMLVideoElement): Promise<void> {
-  for (let looks = 0; !hasPicture(video) && looks < MAX_LOOKS_FOR_ANY; looks++) await nextPicture(video);
+  for (let checks = 0; !hasPicture(video) && checks < MAX_CHECKS_FOR_ANY; checks++) await nextPicture(video);
 }
 
 async function seekTo(video: HTMLVideoElement, t: number, limit: number): Promise<boolean> {

@@ -17,7 +17,7 @@ function lossOf({ name }: Layer, error: unknown): IncompletePicture {
 
 /**
  * Draws layers into a new bitmap that will replace them. Throws an `IncompletePicture` if a layer can't be drawn, or if
- * there is no memory. In other drawings, a layer that can't be drawn only leaves a gap.
+ * there is no memory. The viewer, in contrast, only leaves a gap for such a layer.
  */
 export function wholePicture(
   width: number,

@@ -64,8 +64,8 @@ function* removedRuntimes(): Generator<LayerRuntime> {
 }
 
 /**
- * Returns all layers whose pictures are `isWanted`, beginning with those that are visible now or will be soon. Layers
- * outside the displayed composition come last.
+ * Returns all layers for which `isWanted` returns true, beginning with those that are visible now or will be soon.
+ * Layers outside the displayed composition come last.
  */
 export function expectedLayers(isWanted: (rt: LayerRuntime, layer?: Layer) => boolean): ExpectedLayer[] {
   const found = new Map<LayerRuntime, ExpectedLayer>();
@@ -74,11 +74,12 @@ export function expectedLayers(isWanted: (rt: LayerRuntime, layer?: Layer) => bo
     if (isWanted(rt, layer) && (!known || seconds < known.seconds)) found.set(rt, { rt, seconds, layer });
   };
   const { layers, comp } = Inplace.hostData();
-  const switched = new Map<Place["above"], Map<Layer, number> | null>();
+  // For each layer that shows one picture at a time: when it will show each of its pictures.
+  const switchTimes = new Map<Place["above"], Map<Layer, number> | null>();
   const showable = new Map<Place["layers"], (layer: Layer) => boolean>();
   walkWithin({ layers, t: Inplace.hostTime() }, 0, (layer, { t, above, layers: beside }, outer: number) => {
-    if (above && !switched.has(above)) switched.set(above, switchedPictures(above));
-    const pictures = above && switched.get(above);
+    if (above && !switchTimes.has(above)) switchTimes.set(above, switchedPictures(above));
+    const pictures = above && switchTimes.get(above);
     const own = pictures ? (pictures.get(layer) ?? comp.duration) : secondsUntil(layer, t, comp.duration);
     if (!showable.has(beside)) showable.set(beside, findShowable(beside));
     const seconds = Math.max(outer, showable.get(beside)!(layer) ? own : comp.duration);

@@ -63,8 +63,8 @@ export function drawParts(
   draw: TextDrawing,
 ): void {
   const { a, b, c, d, e, f } = ctx.getTransform();
-  // `a` and `b` are the direction of the lines of text. If neither is 0, the text is slanted, which prevents jumps (see
-  // `INVISIBLE_SLANT`).
+  // `a` and `b` are the direction of the lines of text. If neither is 0, the text is slightly slanted. Browsers draw
+  // slanted text at its exact place, so it doesn't jump from pixel to pixel when it moves slowly.
   const direction =
     Math.hypot(a, b) < MIN_SLANTED_SCALE ? ([a, b] as const) : ([slanted(a), slanted(b)] as const);
   ctx.save();
@@ -81,9 +81,9 @@ export function drawParts(
 const MAX_ALIGNED_SCALE = 3;
 
 /**
- * Letters look sharpest if they stand on the edge of a pixel. Returns how far a baseline must be moved for this if the text
- * is scaled by a whole number. Between two whole numbers, the distance changes gradually, so that a text doesn't jump while
- * it grows.
+ * Letters look sharpest if they stand on the edge of a pixel. Returns how far a baseline must be moved to get there.
+ * This distance is only exact if the scale is a whole number. For scales in between, it changes gradually, so that a
+ * text doesn't jump while it grows.
  */
 function shiftToPixelEdge(baseline: number, scale: number): number {
   const pixelsAt = (wholeScale: number) =>
@@ -93,16 +93,16 @@ function shiftToPixelEdge(baseline: number, scale: number): number {
   return scale && (pixelsAt(below) * (1 - part) + pixelsAt(below + 1) * part) / scale;
 }
 
-/** Returns the heights between which the canvas shows something, in the coordinates in which the context draws. */
+/** Returns the lowest and the highest y coordinate that is visible on the canvas, in the coordinates of the text. */
 function visibleHeights(ctx: CanvasRenderingContext2D): { top: number; bottom: number } {
   const { width, height } = ctx.canvas;
-  const toText = ctx.getTransform().inverse();
+  const toTextCoordinates = ctx.getTransform().inverse();
   const corners = [
     [0, 0],
     [width, 0],
     [0, height],
     [width, height],
-  ].map(([x, y]) => toText.transformPoint({ x, y }).y);
+  ].map(([x, y]) => toTextCoordinates.transformPoint({ x, y }).y);
   return { top: Math.min(...corners), bottom: Math.max(...corners) };
 }
 

@@ -194,13 +194,13 @@ export function separateKeyIds(layers: readonly Layer[]): void {
 
 interface PassOptions {
   /**
-   * Whether the new layers replace the old ones although the old ones still exist. Used if the old ones will be deleted
-   * or hidden, or have moved to another composition.
+   * Whether references lead to the new layers although the replaced ones still exist. Used if the replaced layers will
+   * be deleted or hidden, or have moved to another composition.
    */
   instead?: boolean;
   /**
-   * Whether the new layers are copies of deleted ones. References with the rule "remembered" then stay (see
-   * `UncopiedRefRule`).
+   * Whether the new layers are copies of deleted ones. References with the rule "remembered" (see `UncopiedRefRule`)
+   * then stay.
    */
   copied?: boolean;
   /** The layers whose references change. Default: all layers of the project. */
@@ -314,8 +314,8 @@ refs.add({
 
 /**
  * Returns the new id for a reference from `layer` to another layer, such as its parent. Returns null if the new id is
- * that of `layer` itself. An id that doesn't change is returned in any case: layers from another project get new ids
- * first, and one of these may equal an old id that a reference still contains.
+ * that of `layer` itself. An unchanged id is returned even if it equals that of `layer`: a layer from another project
+ * already has a new id here, while its references still contain old ones, so the two may be equal by chance.
  */
 function idOfOther(layer: Layer, id: string, ref: RefVisitor): string | null {
   const next = ref("layer", id);

@@ -96,8 +96,8 @@ function menuRow(item: PopupMenuItem, level: number): HTMLElement {
       openSubmenu(row, submenu, level);
       return;
     }
-    // The menus close before the action starts, because the action may open a dialog or another menu. It starts at once,
-    // because it may open a text field, into which the user may already be typing.
+    // The menus close before the action starts, because the action may open a dialog or another menu. The action must
+    // not start later than this click: it may open a text field, and the user may begin to type right away.
     UI.closeMenus();
     item.run?.();
   });

@@ -110,16 +110,17 @@ class PictureReader {
   #lastRead: Promise<unknown> = Promise.resolve();
   #readAhead: RequestedPicture[] = [];
   /**
-   * Whether workers copy the film's pictures to main memory. Only then can the next pictures be decoded in advance:
-   * the decoder closes each picture as soon as it decodes the next one, but the copies remain.
+   * Whether workers copy the film's pictures to main memory. The next pictures can only be decoded in advance if they
+   * do: the decoder closes each picture as soon as it decodes the next one, but the copies remain.
    */
   #areCopied = false;
   /** How often pictures were decoded in advance but not requested afterwards. */
   #wrongGuesses = 0;
-  #latest: { frame: VideoFrame; copy: Promise<Pixels | null> } | undefined;
+  /** The decoded picture that was copied last, and its copy. The copy is null if the pixels can't be read. */
+  #latestCopy: { frame: VideoFrame; copy: Promise<Pixels | null> } | undefined;
   #pixels: Pixels | null = null;
-  readonly #whole = new PictureVersion();
-  readonly #small = new PictureVersion();
+  readonly #fullSize = new PictureVersion();
+  readonly #reducedSize = new PictureVersion();
   /**
    * The workers add a smaller version to each copied picture. This tells how many times its width and height are
    * halved. The value comes from the previous picture, which was probably drawn at the same size.
@@ -163,20 +164,20 @@ class PictureReader {
   /** Starts copying a frame. Films with a low frame rate show one frame several times, and its copy is reused. */
   #copyOf(frame: VideoFrame | null): Promise<Pixels | null> {
     if (!frame || !isCopyable(frame)) return Promise.resolve(null);
-    if (this.#latest?.frame !== frame)
-      this.#latest = { frame, copy: copyPixels(frame.clone(), this.#requestedHalvings) };
-    return this.#latest.copy;
+    if (this.#latestCopy?.frame !== frame)
+      this.#latestCopy = { frame, copy: copyPixels(frame.clone(), this.#requestedHalvings) };
+    return this.#latestCopy.copy;
   }
 
   #finished(frame: VideoFrame, pixels: Pixels | null): FilmPicture {
     if (this.#pixels && this.#pixels !== pixels) recycle(this.#pixels);
     this.#pixels = pixels;
     const { turn } = this.source.info;
-    const whole = () => this.#whole.show(frame, pixels, turn);
+    const whole = () => this.#fullSize.show(frame, pixels, turn);
     const draw = (halvings: number) => {
       this.#possibleHalvings = Math.min(this.#possibleHalvings, halvings);
       const isSmall = pixels?.halved && pixels.halved <= halvings;
-      return isSmall ? this.#small.show(frame, pixels, turn, pixels.halved) : whole();
+      return isSmall ? this.#reducedSize.show(frame, pixels, turn, pixels.halved) : whole();
     };
     return {
       get whole() {

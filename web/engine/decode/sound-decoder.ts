@@ -75,17 +75,14 @@ export class SoundDecoder {
   #decoder: AudioDecoder | null = null;
   #hasFailed = false;
   #error: unknown = null;
-  /** Number of failures since the latest sound. */
+  /** How often the decoder has failed since it last delivered sound. */
   #failures = 0;
   #packetsToSkip = 0;
   /** Packets that were passed to the decoder, but whose sound hasn't arrived yet. */
   readonly #packets: EncodedPacket[] = [];
   #parts: SoundPart[] = [];
-  /**
-   * Where the next part of the decoded sound must begin, in samples. Null if decoding has just begun, or begins again
-   * after a failure.
-   */
-  #nextPartStart: number | null = null;
+  /** Start of the next part, in samples. Null if the current decoder hasn't delivered any sound yet. */
+  #nextStart: number | null = null;
   readonly #times = new PacketTimes();
   #wake = () => {};
 
@@ -168,7 +165,7 @@ export class SoundDecoder {
   #continueAfterFailure(): void {
     if (++this.#failures > MAX_FAILURES) throw this.#error;
     this.#hasFailed = false;
-    this.#nextPartStart = null;
+    this.#nextStart = null;
     const damaged = 2 ** (this.#failures - 1);
     const packets = this.#packets.splice(0);
     this.#packetsToSkip = Math.max(0, damaged - packets.length);
@@ -177,14 +174,14 @@ export class SoundDecoder {
 
   #receive(data: AudioData): void {
     // The first packet of a Vorbis sound only prepares the decoder for the next one.
-    if (this.#nextPartStart === null && this.config.codec === "vorbis") this.#packets.shift();
+    if (this.#nextStart === null && this.config.codec === "vorbis") this.#packets.shift();
     const packet = this.#packets.shift();
     if (!data.numberOfFrames) return;
     try {
       const { sampleRate: rate } = data;
       const channels = copySound(data);
       const start = this.#startOf(packet, data);
-      this.#nextPartStart = start + data.numberOfFrames;
+      this.#nextStart = start + data.numberOfFrames;
       this.#parts.push({ t: start / rate, rate, channels });
       this.#failures = 0;
       noteStep();
@@ -195,7 +192,7 @@ export class SoundDecoder {
 
   /** Returns the position in the sound at which the decoded part of a packet begins, in samples. */
   #startOf(packet: EncodedPacket | undefined, { sampleRate: rate, numberOfFrames }: AudioData): number {
-    const next = this.#nextPartStart;
+    const next = this.#nextStart;
     if (!packet) return next ?? 0;
     const { timestamp: t } = packet;
     if (next !== null && this.#times.follows(t - next / rate)) return next;

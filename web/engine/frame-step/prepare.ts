@@ -178,8 +178,8 @@ async function prepareClip(clip: Clip, preparation: Preparation): Promise<boolea
 }
 
 /**
- * While a frame away from the playhead is prepared, the viewer may move the clips back to the playhead. The frame is
- * then prepared again, at most this many times in all.
+ * To prepare a frame away from the playhead, media elements go to the time of this frame. If the viewer draws a frame
+ * meanwhile, it sends them back to the playhead. The frame is then prepared again, at most this many times in all.
  */
 const MAX_TRIES = 3;
 
@@ -187,11 +187,11 @@ const MAX_TRIES = 3;
 async function prepareClips(preparation: Preparation, tries = 1): Promise<number> {
   const { place, isCurrent } = preparation;
   const clips = shownClips(place);
-  const assignment = assignmentCount();
-  const certain = await Promise.all(clips.map((clip) => prepareClip(clip, preparation)));
-  const isDisturbed = place && assignmentCount() !== assignment && isCurrent();
+  const assignmentsBefore = assignmentCount();
+  const areRight = await Promise.all(clips.map((clip) => prepareClip(clip, preparation)));
+  const isDisturbed = place && assignmentCount() !== assignmentsBefore && isCurrent();
   if (isDisturbed && tries < MAX_TRIES) return prepareClips(preparation, tries + 1);
-  const late = clips.filter((_, i) => !certain[i]);
+  const late = clips.filter((_, i) => !areRight[i]);
   for (const { layer } of late) preparation.onLate?.(layer);
   return late.length;
 }

@@ -8,7 +8,10 @@ import type { CopyPlace, IndexedSound, SoundLength, SoundMark } from "./quick";
 
 declare module "../../core/records" {
   interface MediaItem {
-    /** Places whose times are known in a sound file without an index. Playback can start at any of them. */
+    /**
+     * Places in a sound file whose times the program has found out, because the file has no index that tells them.
+     * Playback can start at any of these places.
+     */
     soundMarks?: SoundMark[];
   }
 }
@@ -33,8 +36,8 @@ const indexedCopies: Copies = new Map();
 /** Copies of sounds with gaps, which are times without any sound data. In the copies, silence fills the gaps. */
 const filledCopies: Copies = new Map();
 /**
- * Copies that no other clip can use: those of parts of recordings, and those that a player could not play. They are
- * listed here only to be deleted later.
+ * Copies that no further player gets: parts of recordings, and copies that a player couldn't play. They are listed here
+ * to be deleted when no player uses them any more.
  */
 const otherCopies: Copies = new Map();
 

@@ -28,7 +28,7 @@ export class FileWorker<Order extends { file: Blob }> {
     return this.queue.add(file, async () => {
       for (;;) {
         await mayRead();
-        const sound = await this.#try(order(currentFile(file)), reports);
+        const sound = await this.#runOnce(order(currentFile(file)), reports);
         if (sound !== undefined) return sound;
       }
     });
@@ -53,8 +53,11 @@ export class FileWorker<Order extends { file: Blob }> {
     this.#worker = undefined;
   }
 
-  /** Resolves to undefined if a save is about to replace the file, which must not be read meanwhile. */
-  async #try(order: Order, reports?: Partial<IndexingReports>): Promise<IndexedSound | null | undefined> {
+  /**
+   * Lets the worker carry out an order once. Resolves to undefined if a save is about to replace the file, which must
+   * not be read meanwhile.
+   */
+  async #runOnce(order: Order, reports?: Partial<IndexingReports>): Promise<IndexedSound | null | undefined> {
     const { default: NewWorker } = await this.load();
     clearTimeout(this.#idleTimer);
     this.#worker ??= new NewWorker();

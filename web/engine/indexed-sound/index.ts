@@ -106,15 +106,15 @@ function isExactAt(element: HTMLMediaElement, target: number): boolean {
 }
 
 /**
- * Whether an element must stay silent until there is an indexed copy of its file, because it might play a wrong moment.
- * `target`: the wanted time in the file. An element that plays from the beginning needn't wait.
+ * Whether an element must stay silent until its file was copied into one with an index. In a file without an index,
+ * browsers guess where a moment is, so the element might play a wrong one. `target`: the wanted time in the file. An
+ * element that plays from the beginning needn't wait.
  */
 export function mustAwaitCopy(element: HTMLMediaElement, target: number): boolean {
   const original = unindexed(element);
   if (!original || isExactAt(element, target)) return false;
   hurry(original.file);
-  // Copying a long recording takes long, so copy and play only the wanted part first. A whole song is copied just as
-  // fast as such a part.
+  // Of a long recording, the wanted part is copied first. The whole copy of a song is ready just as soon.
   if (original.file.size > MAX_SONG_BYTES) void playExcerpt(element, original.item, target);
   return true;
 }

@@ -29,7 +29,10 @@ export async function knownLength(file: Blob): Promise<SoundLength | undefined> 
     .catch(() => undefined);
 }
 
-/** Remembers the length of a recording and its marks for the next time the project is opened. */
+/**
+ * Remembers the length of a recording, and the places at which its playback can start, for the next time the project is
+ * opened.
+ */
 export async function rememberLength(file: Blob, length: SoundLength): Promise<void> {
   const key = await keyOf(file);
   await database

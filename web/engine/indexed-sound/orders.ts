@@ -14,7 +14,7 @@ const newQuickWorker = () => new FileWorker<IndexingOrder>(async () => ({ defaul
  * wait for them.
  */
 const [songWorker, recordingWorker] = [newQuickWorker(), newQuickWorker()];
-/** Copies the files that the quick workers can't read. */
+/** Reads unusual sound files, which the workers above don't understand. */
 const thoroughWorker = new FileWorker<IndexingOrder>(() => import("./worker?worker&inline"));
 /** Copies sounds with gaps, and fills the gaps with silence. */
 const gapWorker = new FileWorker<FillingOrder>(() => import("./gapless-worker?worker&inline"));
@@ -26,8 +26,8 @@ const OGG_HEAD_BYTES = 28;
 /** Makes the copy of this sound before all others that wait, because the user wants to hear it now. */
 export function hurry(file: Blob): void {
   for (const { queue } of [songWorker, recordingWorker, thoroughWorker]) queue.hurry(file);
-  // The file is a long recording. `songWorker` will copy the part of it that the user wants to hear first, so start
-  // this worker now.
+  // The worker for songs also copies the part of a recording that the user wants to hear, since the worker for
+  // recordings is busy with the whole file.
   if (file.size > MAX_SONG_BYTES) void songWorker.prepare();
 }
 

@@ -147,7 +147,7 @@ const soundFile = (parts: BlobPart[]) => new Blob(parts, { type: "video/x-matros
 
 /**
  * Finds the length of a usual MP3 or raw AAC file, and copies its sound into a file with an index. Resolves to null if
- * there is anything in the file that only a thorough reader understands.
+ * the file contains anything unusual. `worker.ts` reads such files.
  */
 export async function indexQuickly(
   file: Blob,

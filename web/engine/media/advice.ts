@@ -37,12 +37,20 @@ const UNKNOWN = "có thể codec không được hỗ trợ";
 /** Name of mediabunny's error for files of an unknown format. */
 const OTHER_FORMAT = "UnsupportedInputFormatError";
 
+/**
+ * Why a file can't be imported. `why` is the text for the user, `facts` is what the program knows about the file's
+ * pictures and sound.
+ */
 export interface Refusal {
   why: string;
   facts?: FilmFacts;
 }
 
-function fromFacts(facts: FilmFacts, isLate: boolean): string {
+/**
+ * Returns why a film or sound file can't be played. `isLate`: whether the browser reported no error, but made no
+ * progress either.
+ */
+function whyNotPlayable(facts: FilmFacts, isLate: boolean): string {
   const { pictures, sound } = facts;
   if (pictures && !pictures.decodable) return `hình dùng mã ${pictures.codec}: quay hoặc chuyển sang H.264`;
   if (!pictures && sound && !sound.decodable) return `tiếng dùng mã ${sound.codec}: hãy chuyển sang MP3`;
@@ -74,7 +82,7 @@ export async function whyRefused({ name, kind, file }: MediaItem, isLate = false
     return { why: `tiếng dùng mã ${recorder} của máy ghi âm đời cũ: hãy chuyển sang MP3 hoặc WAV PCM` };
   try {
     const facts = await filmFacts(file);
-    return { why: fromFacts(facts, isLate), facts };
+    return { why: whyNotPlayable(facts, isLate), facts };
   } catch (error) {
     return { why: (error as Error).name === OTHER_FORMAT ? UNKNOWN : CUT_OFF };
   }

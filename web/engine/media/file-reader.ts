@@ -85,7 +85,8 @@ export class FileReaderAhead implements MediumReader {
     while (this.#started.size < MAX_PARALLEL_PICTURES) {
       const file = this.#pictures.shift();
       if (!file) return;
-      // A file that is given twice becomes two media, and each one needs a URL of its own.
+      // If the user imports the same file twice at once, it becomes two media, each with a URL of its own. Only the
+      // first one is read ahead.
       if (!this.#started.has(file)) this.#started.set(file, readFile(file, "image"));
     }
   }

@@ -143,7 +143,7 @@ async function importAll(given?: Iterable<File> | null, options?: ImportOptions)
     job.close();
   }
   if (signal.aborted) UI.toast(`Đã dừng nhập: ${imported.length} / ${files.length} tệp đã vào dự án`, "warn");
-  // Another project is open now. These files belong to the previous one.
+  // If the user has opened another project during the import, the imported files don't belong to it.
   if (items !== Media.items) return [];
   if (imported.length) App.markDirty(true);
   App.emit("media:changed");

@@ -29,16 +29,15 @@ export const awaitsSound = (): boolean => secondsToWait() > 0;
 export const soundAhead = (): number => (runsAhead() ? Math.max(0, lead - secondsToWait()) * Engine.rate : 0);
 
 /**
- * Returns the time of the computer's clock at the latest move of the playhead. It is counted in seconds of the
- * composition, so it runs faster if the playback speed is higher.
+ * Returns when the playhead was last moved. The time is read from a clock that runs as fast as the playhead: twice as
+ * fast as the computer's clock if the playback speed is 2.
  */
 export const clockSeconds = (): number =>
   App.state.time - Engine._t0 + (Engine._wall0 / 1000 - secondsToWait()) * Engine.rate;
 
 /**
- * Restarts the playback clock at the composition time `t`. If sound must be played ahead of its picture, the playhead
- * first waits until the user hears the sound. `goesOn`: the sound continues without an interruption, so the playhead
- * needn't wait again.
+ * Restarts the playback clock at the composition time `t`. If sound must be ahead of the playhead, the playhead first
+ * waits until the user hears the sound. `goesOn`: the sound isn't interrupted, so the playhead needn't wait again.
  */
 export function restartClock(t: number, goesOn = false): void {
   clockReadAt = performance.now();
@@ -60,8 +59,7 @@ function neededLead(): number {
   // A recording takes picture and sound at the moment when they are played, so neither of them may be early.
   if (Engine.exporting || Engine.isRecorded?.()) return 0;
   const latency = soundLatency();
-  // If the last sound is muted during playback, the sound stays as far ahead of the playhead as before. Otherwise the
-  // playhead would jump.
+  // If the user mutes the last sound during playback, `lead` stays as it is. Otherwise the playhead would jump.
   return latency && (lead || Engine.hasAudioLayers()) ? latency : 0;
 }
 

@@ -1,15 +1,16 @@
 import type { Layer } from "../../core/records";
 
 /**
- * When browsers play slowly without changing the pitch, they play each moment too early: at half speed by this many
- * seconds, at a quarter of the speed by three times as much. Fast sound is early or late by less than anyone notices.
+ * When browsers play a file slowly without changing the pitch, its sound is ahead of the element's `currentTime`: at
+ * half speed by this many seconds, at a quarter of the speed by three times as many. Fast sound is early or late by
+ * less than anyone notices.
  */
 const LEAD_SECONDS = 0.045;
 const MAX_DELAY_SECONDS = 1;
-/** Slow sound begins late by this many seconds of its file, since browsers first collect what they are going to stretch. */
+/** Before slow sound begins, browsers collect this many seconds of the file, which they are going to stretch. */
 const COLLECTED_SECONDS = 0.025;
 
-/** Returns how many seconds after its start an element that plays at this speed begins to advance. */
+/** Returns how many seconds an element stands still after it was started at this speed. */
 export const startDelay = (speed: number): number => (speed < 1 ? COLLECTED_SECONDS / speed : 0);
 
 const delays = new WeakMap<GainNode, DelayNode>();

@@ -44,7 +44,9 @@ function mix(source: AudioNode, [left, right]: Shares, output: AudioNode): void 
   merger.connect(output);
 }
 
-/** Undo replaces layers, and a clip may get another file, so look up both. */
+/**
+ * Returns the clip's present file. Undo may have replaced the layer, and the user may have given the clip another file.
+ */
 const fileOf = (layer: Layer): Blob | undefined =>
   Media.get((App.findLayer(layer.id) ?? layer).data.mediaId)?.file;
 

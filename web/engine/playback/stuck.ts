@@ -4,16 +4,16 @@ import { lastSeekAt } from "../seeking";
 const STUCK_MS = 80;
 const STUCK_FRAMES = 3;
 /**
- * An element counts as playing when its time has advanced in this many frames. Slow sound takes a moment to begin after
- * a seek.
+ * An element counts as playing when its `currentTime` has advanced in this many frames. Slow sound takes a moment to
+ * begin after a seek.
  */
 const PLAYING_FRAMES = 3;
 
 interface Progress {
   /** When the element was first seen playing after its last start or seek. */
   playingSince: number;
-  /** Number of frames since `playingSince` in which the element's time has advanced. */
-  movedFrames: number;
+  /** Number of frames since `playingSince` in which the element's `currentTime` has advanced. */
+  advancedFrames: number;
   /**
    * `time`: the element's time in its file. `reachedAt`: when the element reached this time. `stillFrames`: number of
    * frames since then in which the time hasn't advanced.
@@ -40,15 +40,17 @@ export function isStuck(element: HTMLMediaElement): boolean {
   const { currentTime: time } = element;
   const now = performance.now();
   if (!last || lastSeekAt(element) >= last.playingSince) {
-    progress.set(element, { playingSince: now, movedFrames: 0, time, reachedAt: now, stillFrames: 0 });
+    progress.set(element, { playingSince: now, advancedFrames: 0, time, reachedAt: now, stillFrames: 0 });
     return false;
   }
   if (last.time !== time) {
-    Object.assign(last, { movedFrames: last.movedFrames + 1, time, reachedAt: now, stillFrames: 0 });
+    Object.assign(last, { advancedFrames: last.advancedFrames + 1, time, reachedAt: now, stillFrames: 0 });
     return false;
   }
   last.stillFrames++;
   return (
-    last.movedFrames >= PLAYING_FRAMES && last.stillFrames >= STUCK_FRAMES && now - last.reachedAt > STUCK_MS
+    last.advancedFrames >= PLAYING_FRAMES &&
+    last.stillFrames >= STUCK_FRAMES &&
+    now - last.reachedAt > STUCK_MS
   );
 }

@@ -121,8 +121,8 @@ const isLoaded = (element: HTMLMediaElement): boolean =>
   Boolean(element.error) || (element.readyState >= 2 && !hasPendingSeek(element));
 
 /**
- * Whether a clip at the playhead can play the right moment of its sound at once. It can't while its file is loading,
- * or while a copy of the file is made in which the element can jump exactly.
+ * Whether a clip at the playhead can be heard from the right moment as soon as it plays. Some files must be copied
+ * first, because browsers would play a wrong moment of them (`mustAwaitCopy`).
  */
 const isAudible = (layer: Layer, { element, context }: ClipOccurrence): boolean =>
   layer.reverse || (!mustAwaitCopy(element, App.mediaTimeAt(layer, context.t)) && isLoaded(element));
@@ -297,7 +297,7 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, sh
   const gapState = isSounding ? gapStateOf(layer, element, target) : "none";
   if (isSounding) setClipGain(layer, element, gapState === "gap" ? 0 : heardGain(layer, context));
   else if (layer.rt.gain) {
-    // The clip's speed may have changed since it was last heard.
+    // Slow sound is heard late, and the delay depends on the clip's speed, which may have changed.
     if (playing) delaySlowSound(layer, Engine.rate * App.clipSpeed(layer));
     Engine.applyGain(layer.rt.gain, gainWhileNotPlaying(layer, occurrence, playing), playing);
   }

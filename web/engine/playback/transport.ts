@@ -117,8 +117,9 @@ function watchHiding(): void {
 }
 
 /**
- * Returns what the frame is drawn for. "show": for the viewer. "film": for an export that decodes the exact pictures
- * of all videos. "whole": for an export that records running playback, with the pictures that the videos show.
+ * Returns what the frame is drawn for. "show": for the viewer. "film": for an export that decodes the exact pictures of
+ * all videos. "whole": for an export that records running playback. Such a frame is complete, but contains the pictures
+ * that the playing videos have reached.
  */
 function framePurpose(): Purpose {
   if (!Engine.exporting) return "show";
@@ -143,12 +144,11 @@ let lacksDetail = false;
 let lastDrawnDrag = 0;
 
 /**
- * Whether the next complete redraw is seen only for a moment: during playback, also while an export records it, in a
+ * Whether the next complete frame is seen only for a moment: during playback, also while an export records it, in a
  * fast search, or while the user drags something, such as a slider.
  *
- * The first redraw of a drag doesn't count. Otherwise the picture would flicker with each brush stroke, since most
- * strokes cause only one complete redraw. While layers are moved (`isMoving`), the renderer itself decides which
- * layers it draws fast.
+ * The first complete frame of a drag doesn't count. During most brush strokes it is the only one, so the picture would
+ * flicker with each stroke. While layers are moved, the renderer itself decides which of them must be drawn fast.
  */
 function isNextBrief(isMoving: boolean): boolean {
   const drag = dragNumber();

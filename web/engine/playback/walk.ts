@@ -212,8 +212,8 @@ function findEarlySounds(): Map<Layer, Occurrences> {
 }
 
 /**
- * Finds all clips with a media element. If sound is ahead of its picture, films are silent, and separate players are
- * heard instead.
+ * Finds all clips with a media element. If sound must be played before its picture (`runsAhead`), the media elements of
+ * films are muted, and the sound comes from separate players that are ahead of them.
  */
 function findClips(): Map<Layer, Occurrences> {
   if (!runsAhead()) {

@@ -61,8 +61,8 @@ export const reading = {
     const read = await readParts(file, usePart, signal, from).catch(() => null);
     if (read !== null || signal?.aborted) return read ?? false;
     const buffer = duration < MAX_WHOLE_SECONDS ? await decodeWhole(url) : null;
-    // `buffer` contains the whole sound, which was decoded again after decoding part by part had failed. `use`
-    // already has the sound before `end`, so it gets only the rest.
+    // Decoding part by part has failed, so `buffer` contains the whole sound, decoded at once. The caller already has
+    // the sound before `end`, so `use` only gets the rest.
     if (buffer) use(partFrom(buffer, end));
     return buffer !== null || end > from;
   },

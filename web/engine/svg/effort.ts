@@ -1,6 +1,7 @@
 /**
- * Estimates how long a browser needs to show an SVG file. Elements can show others several times, which can show others
- * again: a file of a thousand characters may contain a billion shapes, and the page would stay blocked.
+ * Estimates how long a browser needs to show an SVG file. An element can show many copies of another one, which can
+ * show many copies of a third one, and so on. So a file of a thousand characters may contain a billion shapes, and the
+ * page would stay blocked.
  */
 
 import {
@@ -20,8 +21,9 @@ const PATTERN_SPEEDUP = 100;
 /** Pictures that take more microseconds than this are refused if nested elements are the reason. */
 const MAX_TIME = 20_000_000;
 /**
- * A picture counts as nested if drawing it takes this many times as long as drawing each element of its file only once.
- * A sheet with thousands of icons doesn't count as nested, even if all icons are copies of one with a shadow.
+ * Nested elements are the reason if a picture takes more than this many times as long as it would if each element of
+ * its file were shown once. A sheet with thousands of icons isn't refused, even if all icons are copies of one with a
+ * shadow.
  */
 const MAX_GROWTH = 10;
 
@@ -100,7 +102,7 @@ const idsIn = (css: string): string[] =>
 /** Ids of patterns, masks and so on that style sheets use, by selector: `.class`, `#id`, a tag or `*`. */
 type StyleRules = Map<string, Set<string>>;
 
-/** No useful style gives an element more different patterns than this. */
+/** Useful style sheets have fewer different patterns, masks and so on than this for one selector. */
 const MAX_IDS_PER_RULE = 1000;
 
 function readStyles(text: string): StyleRules {
@@ -211,7 +213,10 @@ class Picture {
     }
   }
 
-  /** Counts an element. Returns the group to which the elements inside it belong. */
+  /**
+   * Adds an element, with its drawing time and the corners of its path, to what the file shows. Returns the group to
+   * which the elements inside it belong.
+   */
   private read({ name, attributes }: Tag, parent: Group): Group {
     const role = ROLES[name] ?? "plain";
     const used = [...(this.styles.get("*") ?? []), ...(this.styles.get(name) ?? [])];
@@ -248,7 +253,7 @@ class Picture {
     return this.hasMarkers ? (path.match(/[\d.]+/g)?.length ?? 0) / 2 : 0;
   }
 
-  /** Counts an embedded picture. Returns the time for drawing it. */
+  /** Adds the time for loading an embedded picture to the estimate. Returns the time for drawing it. */
   private embed(address: string): number {
     const effort = this.embedded.get(address) ?? effortOf(contentOf(address), this.embedded);
     this.embedded.set(address, effort);

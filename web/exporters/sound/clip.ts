@@ -25,7 +25,10 @@ export class ClipSound {
   readonly #hasSteadyGain: boolean;
   /** Changes the speed of the sound. Null until it is needed. */
   #stretcher: Stretcher | null = null;
-  /** If a clip was cut and this is the sound of a later piece: the sound of the piece before it. */
+  /**
+   * The sound before this one, if both belong to the same cut clip. Its `#stretcher` goes on with this sound, so that
+   * nobody hears the cut.
+   */
   #soundBeforeCut: ClipSound | undefined;
 
   constructor(
@@ -98,8 +101,8 @@ export class ClipSound {
     const { l: layer } = this.source;
     if (!this.isStretched) return files.read(layer, this.#fileStart + first, length);
     this.#stretcher ??= this.#soundBeforeCut?.continuation() ?? null;
-    // The sound before the cut is no longer needed. With thousands of cuts, each sound would otherwise keep all earlier
-    // ones in memory.
+    // The stretcher was taken over, so the sound before the cut is no longer needed. With thousands of cuts, each sound
+    // would otherwise keep all earlier ones in memory.
     this.#soundBeforeCut = undefined;
     this.#stretcher ??= new Stretcher({
       rate,

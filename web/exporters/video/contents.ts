@@ -89,7 +89,7 @@ export class FilmContents {
     if (i < this.#nextCheck || this.#canChange === false) return this.#currentHint;
     const hint = this.#hintOf(i);
     this.#nextCheck = this.#changeAfter(i, hint);
-    if (hint === this.#currentHint || (i > 0 && !this.#lasts(i, hint))) return this.#currentHint;
+    if (hint === this.#currentHint || (i > 0 && !this.#isWorthwhile(i, hint))) return this.#currentHint;
     this.#canChange ??= await canSwitchHint(this.config, this.signal);
     if (this.#canChange) this.#currentHint = hint;
     return this.#currentHint;
@@ -100,9 +100,9 @@ export class FilmContents {
   }
 
   /**
-   * Returns the index of the next frame at which the film must be checked for camera pictures or drawings. `hint` is
-   * the encoder setting that fits frame `i`. If another setting fits before the next regular check, returns the first
-   * frame of this change.
+   * Returns the index of the next frame at which the program must check whether the film shows camera pictures or
+   * drawings. `hint` is the encoder's setting for frame `i`. If the other setting fits before the next regular check,
+   * returns the first frame for which it fits.
    */
   #changeAfter(i: number, hint: string): number {
     let next = i + Math.max(1, Math.round(CHECK_INTERVAL_SECONDS * this.fps));
@@ -110,7 +110,8 @@ export class FilmContents {
     return next;
   }
 
-  #lasts(i: number, hint: string): boolean {
+  /** Whether the setting `hint` fits for so long after frame `i` that the encoder should switch to it. */
+  #isWorthwhile(i: number, hint: string): boolean {
     return [0.5, 1].every(
       (part) => this.#hintOf(i + Math.round(part * MIN_PART_SECONDS * this.fps)) === hint,
     );

@@ -45,7 +45,7 @@ class FilmedPlaces {
 
   #layer(ctx: Ctx, { comp, layers }: CompData, layer: Layer, t: number): void {
     if (!layer.visible || !hasPicture(layer)) return;
-    const content = this.#contentOf(layer, t);
+    const content = this.#markerOf(layer, t);
     if (!content) return;
     const cover = (to: Ctx) => Renderer.drawCoverage(to, layer, t, content);
     if (layer.matte?.src) Renderer.drawMatted(ctx, comp, layers, layer, t, cover);
@@ -53,13 +53,13 @@ class FilmedPlaces {
   }
 
   /**
-   * To measure how much of the frame shows videos, their areas are filled on a small canvas. Returns a function that
-   * fills the area of a video or of the videos in a nested composition, or erases the area of an opaque layer above a
-   * video. Returns null for other layers.
+   * The program marks the videos on a small canvas to measure how much of the frame they cover. Returns a function that
+   * marks the area of a video, or of the videos in a nested composition. For an opaque layer above a video, the
+   * function erases the area of this layer. Returns null for other layers.
    */
-  #contentOf(layer: Layer, t: number) {
+  #markerOf(layer: Layer, t: number) {
     const child = compIn(layer);
-    if (child) return (to: Ctx, size: LayerSize) => this.#inside(to, size, layer, child, t);
+    if (child) return (to: Ctx, size: LayerSize) => this.#markVideosInside(to, size, layer, child, t);
     const isVideo = isFilm(layer);
     if (isVideo) this.#hasFilm = true;
     else this.hasOtherLayers = true;
@@ -72,7 +72,7 @@ class FilmedPlaces {
     };
   }
 
-  #inside(ctx: Ctx, { w, h }: LayerSize, host: Layer, child: CompData, t: number): void {
+  #markVideosInside(ctx: Ctx, { w, h }: LayerSize, host: Layer, child: CompData, t: number): void {
     const { comp, layers } = child;
     const time = timeInside([host], t);
     const only = App.layerType(host)?.shownInside;

@@ -142,9 +142,9 @@ export interface PaintHooks extends Ordered {
  * These are the distances to add.
  */
 export interface FrameMove {
-  /** Distance to add to positions that are measured from the bitmap's top left corner. */
+  /** Correction of positions that are measured from the bitmap's top left corner. */
   pixels: Point;
-  /** Distance to add to positions that are measured from the bitmap's centre, such as the anchor point. */
+  /** Correction of positions that are measured from the bitmap's centre, such as the anchor point. */
   local: Point;
   /** Previous size of the bitmap, if the size changes. */
   from?: { w: number; h: number };

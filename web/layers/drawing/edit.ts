@@ -140,7 +140,8 @@ export const edits = {
 
   paint(edit, box, pieces) {
     try {
-      // Outside the bitmap, there is nothing to erase.
+      // If a stroke extends beyond the bitmap, `widen` enlarges the bitmap. An eraser doesn't need that, because there
+      // is nothing to erase outside.
       if (!edit.erase) withFeatures((part) => part.widen?.(edit, box));
     } catch (error) {
       // Nothing has been painted yet, and `edit.box` is still null, so `end` adds no undo step.

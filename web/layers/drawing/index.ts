@@ -127,13 +127,15 @@ layerTypes.add({
     if (copy.rt.dormant) {
       Object.assign(copy.data, sizeOf(source));
       restorePicture(copy, pictureToKeep(source));
-      // The copy's picture comes from the bitmap, not from a file that may change, so a save needn't wait for it.
+      // A save waits for pictures that are still being loaded. The picture of this hidden copy comes from the
+      // original's bitmap, so no save needs to wait for it.
       if (!rt.loading) copy.rt.loading = null;
       return;
     }
     // Reuse the encoded file, unless the user is just painting: the file lacks the unfinished stroke.
     if (!isChanging(source)) copy.rt.encoded = rt.encoded;
     const packed = packedOf(rt);
+    // The bitmap of an unused drawing is compressed. The copy shares the compressed pixels.
     if (packed) layToRest(copy.rt, packed);
     else if (!rt.dormant) {
       const bitmap = readBitmap(rt)!;

@@ -52,12 +52,12 @@ export class Part {
     ctx.drawImage(sized, x + this.box.x0, y + this.box.y0, sized.width * pixel, sized.height * pixel);
   }
 
-  /** Frees the copies. Call this when the drawing has changed. */
+  /** Frees the cached copies of the painted part in several sizes. Call this when the drawing has changed. */
   free(): void {
     copies.forget(this);
   }
 
-  /** Returns the painted part, with its size halved `halvings` times. */
+  /** Returns the part of the drawing that contains paint. Its width and height are halved `halvings` times. */
   #sized(picture: Picture, halvings: number): Picture {
     const { width, height } = sizeOf(this.box);
     const isPart = picture.width === width && picture.height === height;

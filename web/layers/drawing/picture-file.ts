@@ -46,16 +46,13 @@ function textOf(file: Blob): string {
 export class PictureFile implements SavedPicture {
   /** The strokes of which the picture consists, if the drawing has recorded them. */
   strokes?: readonly StrokeRecord[] | undefined;
-  /**
-   * The functions that were passed to the constructor. They are dropped once the file was made, to free the memory of
-   * the drawing from which they read.
-   */
+  /** Makes the file. Undefined as soon as the file is finished, so that the memory of the bitmap can be freed. */
   #source: { file: () => Promise<Blob>; text: () => string } | undefined;
   #file: Promise<Blob> | undefined;
-  #made: Blob | undefined;
+  #finishedFile: Blob | undefined;
 
   /**
-   * `file` reads or encodes the picture. `text` returns the picture as a data URL, for saves before the file was made.
+   * `file` reads or encodes the picture. `text` returns the picture as a data URL, as long as the file isn't finished.
    */
   constructor(file: () => Promise<Blob>, text: () => string) {
     this.#source = { file, text };
@@ -69,9 +66,9 @@ export class PictureFile implements SavedPicture {
 
   async #make(file: Promise<Blob>): Promise<Blob> {
     try {
-      this.#made = await file;
+      this.#finishedFile = await file;
       this.#source = undefined;
-      return this.#made;
+      return this.#finishedFile;
     } catch (error) {
       this.#file = undefined;
       throw error;
@@ -79,7 +76,7 @@ export class PictureFile implements SavedPicture {
   }
 
   toJSON(): string {
-    return this.#made ? textOf(this.#made) : this.#source!.text();
+    return this.#finishedFile ? textOf(this.#finishedFile) : this.#source!.text();
   }
 }
 

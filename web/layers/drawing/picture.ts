@@ -249,8 +249,8 @@ function pictureOf(rt: LayerRuntime): PictureFile {
 const encodedPicture = (rt: LayerRuntime): PictureFile => (rt.encoded ??= pictureOf(rt));
 
 /**
- * Returns the drawing's saved picture if it hasn't been loaded into the bitmap yet. It must then be saved instead of
- * the empty bitmap.
+ * Returns the drawing's saved picture if it hasn't been loaded into the bitmap yet. The bitmap is still empty then, so
+ * the project must be saved with this picture. Drawings in hidden compositions (`dormant`) never load theirs.
  */
 const pictureToLoad = (rt: LayerRuntime): PictureFile | null =>
   rt.savedPicture && (rt.dormant || isBlank(rt)) ? rt.savedPicture : null;

@@ -10,8 +10,11 @@ import { requiredLayerIds } from "../../model/refs";
 import { Draw, frameFollowers } from "./api";
 import { multiplyKeys, times } from "./frame";
 
-/** Fields whose meaning doesn't depend on the size of the layer's picture, or that `enlargePicture` changes. */
-const KNOWN_FIELDS = [
+/**
+ * Fields that a layer may have if its picture is to get more pixels. They don't depend on the number of pixels, or
+ * `enlargePicture` adapts them.
+ */
+const ALLOWED_FIELDS = [
   ...Object.keys(newLayer("", "", "", [0, 0])),
   ...["row", "parent", "matte", "flipH", "flipV", "shy", "labelColor", "alphaLock"],
   ...["pieceOf", "origin", "uncut", "hasOwnName", "figurePart", "libId", "expr"],
@@ -56,7 +59,7 @@ const isPlace = (prop: string): boolean => prop === "pos" || prop === "scale";
  */
 function adaptableChildren(layer: Layer): Layer[] | null {
   const adapted = frameFollowers.sorted().flatMap(({ fields = [] }) => fields);
-  const fields = new Set([...KNOWN_FIELDS, ...adapted]);
+  const fields = new Set([...ALLOWED_FIELDS, ...adapted]);
   if (!isPlain(layer, fields, (prop) => !INDEPENDENT.includes(prop))) return null;
   const all = Project.allLayers();
   const pieces = all.filter((other) => other === layer || (layer.pieceOf && other.pieceOf === layer.pieceOf));

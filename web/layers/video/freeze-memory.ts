@@ -43,8 +43,11 @@ const isInUse = ({ freezeCapture }: LayerRuntime): boolean =>
 
 /** Runtime data of deleted freeze frames, which undo can restore. */
 const deletedFrames = new Set<LayerRuntime>();
-const neverExpected = (rt: LayerRuntime): ExpectedLayer => ({ rt, seconds: Number.POSITIVE_INFINITY });
-/** Pictures that couldn't be stored and aren't tried again yet. */
+const neverVisible = (rt: LayerRuntime): ExpectedLayer => ({ rt, seconds: Number.POSITIVE_INFINITY });
+/**
+ * Pictures that couldn't be stored on the disk. After a while they are removed from this set, so that the program tries
+ * again.
+ */
 const failed = new WeakSet<ImageBitmap>();
 
 interface Plan {
@@ -125,7 +128,7 @@ function tidy(limit = shareOfMemory(PICTURE_SHARE)): void {
   for (const { rt, layer } of frames) if (layer) deletedFrames.delete(rt);
   const { missing, dispensable, isAnyInUse } = planFor(frames, limit);
   if (isAnyInUse) tidySoon();
-  const unwanted = [...[...deletedFrames].map(neverExpected), ...dispensable];
+  const unwanted = [...[...deletedFrames].map(neverVisible), ...dispensable];
   for (const frame of unwanted) if (frame.rt.freezeStored) release(frame);
   for (const { layer } of missing.slice(0, MAX_DECODERS)) if (layer) captureAgain(layer);
   const next = unwanted.find(({ rt: { freezeCanvas } }) => freezeCanvas && !failed.has(freezeCanvas));
@@ -168,7 +171,7 @@ App.on("layer:left", (rt) => {
 // The pictures of deleted freeze frames are kept for undo. Undo can't restore layers of a closed project, so their
 // pictures are freed now.
 App.on("project:changed", ({ reset }) => {
-  if (reset) for (const rt of [...deletedFrames]) release(neverExpected(rt));
+  if (reset) for (const rt of [...deletedFrames]) release(neverVisible(rt));
 });
 
 memoryHolders.add({

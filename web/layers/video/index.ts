@@ -84,7 +84,10 @@ function elementPicture({ rt }: Layer): CanvasImageSource | null {
  */
 const canNotWait = (): boolean => isForViewer() || (Engine.exporting && Engine.playing);
 
-/** Returns the picture of a freeze frame, or a small copy of it for a frame that can't wait. */
+/**
+ * Returns the picture of a freeze frame. If this picture isn't in memory, but the frame must be drawn at once, returns
+ * a small copy.
+ */
 function frozenPicture(layer: Layer): CanvasImageSource | null {
   const { freezeCanvas, freezeStored } = layer.rt;
   if (freezeCanvas && !isForViewer()) noteUse(layer.rt);

@@ -201,7 +201,10 @@ export interface Arrivals {
 }
 
 export interface CopyOptions {
-  /** Ids of compositions to be copied too. Copied layers that show one of them then show its copy. */
+  /**
+   * Ids of compositions that are copied together with the layers. If a copied layer shows one of them, it shows the
+   * copy instead.
+   */
   comps?: readonly string[];
   /** Whether the copied compositions are hidden from the user. They then keep their names. */
   hidden?: boolean | undefined;
@@ -421,9 +424,9 @@ export interface FrameSource extends PlaceSource {
 }
 
 /**
- * All kinds of things, besides parent layers, to which layers can be attached, such as bones. The position of an
- * attached layer is relative to its bone. Edits that detach or replace such layers, or move them to another
- * composition, must use the functions of `carriers.ts`.
+ * The kinds of things, besides parent layers, to which layers can be attached, such as bones. Each of them provides the
+ * frame of coordinates in which an attached layer is placed. Edits that detach or replace such layers, or move them to
+ * another composition, must use the functions of `carriers.ts`.
  */
 export const frameSources = new OrderedList<FrameSource>("Khung gốc");
 
@@ -468,8 +471,8 @@ export interface Reframed extends Ordered {
    */
   grew?(keys: readonly Keyframe[], factors: readonly number[]): void;
   /**
-   * Called after a layer was detached from its `parents`. `added`: the new keyframes that make the layer go on moving
-   * like them.
+   * Called after a layer was detached from its `parents` and has taken over their movement. `added` contains the
+   * keyframes that were added to the layer for this.
    */
   tookOver?(layer: Layer, parents: readonly Layer[], added: readonly Keyframe[]): void;
 }

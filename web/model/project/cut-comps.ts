@@ -96,13 +96,13 @@ documentUpgrades.add({
  */
 export const growthOf = ({ uncut }: Layer): Pick<Layer, "uncut"> => (uncut ? { uncut: { ...uncut } } : {});
 
-/** Whether the layer ends where its composition was cut, but ended later before the cut. */
+/** Whether a cut through the layer's composition has cut off the end of the layer. */
 export function endsAtCut(layer: Layer, comp: Composition): boolean {
   const { to } = limitsOf(comp);
   return Math.abs(Project.layerEnd(layer) - to) < TOLERANCE && (layer.uncut?.end ?? to) > to + TOLERANCE;
 }
 
-/** Whether the layer begins where its composition was cut, but began earlier before the cut. */
+/** Whether a cut through the layer's composition has cut off the beginning of the layer. */
 export function beginsAtCut(layer: Layer, comp: Composition): boolean {
   const { from } = limitsOf(comp);
   return Math.abs(layer.start - from) < TOLERANCE && (layer.uncut?.start ?? from) < from - TOLERANCE;

@@ -116,8 +116,8 @@ function spanOf(keys: ReadonlySet<Keyframe>): { from: number; to: number } {
   return { from: Math.min(...times), to: Math.max(...times) };
 }
 
-/** Options for continuing a movement in the later pieces of a cut clip. */
-interface ContinueOptions {
+/** Options for copying a movement, such as walking, to the later parts of a cut clip. */
+interface GoOnOptions {
   /**
    * New end of the movement in seconds, if the user is slowing the movement down. Otherwise the movement ends at its
    * last keyframe.

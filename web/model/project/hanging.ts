@@ -33,12 +33,12 @@ function withAutoKey(layer: Layer, t: number, change: () => void): void {
 }
 
 /**
- * Call this before a layer gets another parent or bone, and the returned function afterwards. The function converts
- * the layer's values and keyframes, so that the picture stays in place at time `t`. If a copy of the layer is passed
- * to the function, it converts the copy instead.
+ * Call this before a layer gets another parent or bone, and the returned function afterwards. The function converts the
+ * layer's values and keyframes, so that the picture stays in place at time `t`. If a copy of the layer is passed to the
+ * function, it converts the copy instead.
  *
- * If `maxFrames` isn't 0, the layer also goes on moving like its old parent, with at most this many keyframes for
- * each property. If `whole` is set too, it also goes on moving like its old bone or path.
+ * If `maxFrames` isn't 0, the layer also gets keyframes that repeat the movement of its old parent, at most this many
+ * for each property. If `whole` is set too, these keyframes also repeat the movement of its old bone or path.
  */
 export function keepInPlace(
   layer: Layer,
@@ -66,7 +66,8 @@ export function keepInPlace(
 
 /**
  * Moves the layer, including all keyframes, so that its transform in the composition is `world` at time `t`. If the
- * layer is attached to a bone, `carriedAt` is the time at which the bone's position is read.
+ * layer is attached to a bone, the bone's position at the time `carriedAt` counts. A fixed time leaves out the bone's
+ * movement.
  */
 export function placeAt(layer: Layer, world: Matrix, t: number, carriedAt = t): void {
   const { parentMatrix, localMatrix } = App.Renderer;

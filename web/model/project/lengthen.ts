@@ -36,8 +36,8 @@ export function successorOf(clip: Layer): Layer | null {
 }
 
 /**
- * If the user edits this composition in place, returns the layer of the outer composition that shows it. Also works for
- * the compositions between the outermost and the edited one.
+ * The user can edit a nested composition while the viewer shows the outermost one. Returns the layer that shows the
+ * composition `compId` there, if this is the edited composition or one of those around it.
  */
 export function hostInPlace(compId: string | null): Layer | null {
   const { st } = Inplace;

@@ -25,9 +25,9 @@ function links(): Link[] {
 }
 
 /**
- * Returns the compositions that contain `comp` and those that are nested in it, at the moment when the time in `comp`
- * is `t`. Each one is returned with its own time at this moment. Nested compositions that aren't visible then come
- * last.
+ * When the time in `comp` is `t`, other compositions are at other times. Returns the compositions that contain `comp`
+ * and those that are nested in it, each with its own time at this moment. Nested compositions that aren't visible at
+ * this moment come last.
  */
 function neighbours({ comp, t }: Place, all: readonly Link[]): Place[] {
   const connected: Place[] = [];

@@ -105,7 +105,8 @@ export const navigate = {
 
   closeComp(): boolean {
     const { comps, nav } = App.project;
-    // A composition of the path may have been deleted since the user came through it.
+    // `nav` contains the compositions that the user has opened one inside the other. Some of them may have been
+    // deleted.
     const path = nav.slice(0, -1).filter((id) => comps.has(id));
     const parent = path.at(-1);
     if (!parent) return false;

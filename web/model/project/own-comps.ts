@@ -83,13 +83,13 @@ const lacksLayers = ({ comp, layers }: CompData, time: number): boolean =>
   });
 
 /**
- * Gives the layers of `data` their own copies of the nested compositions that are visible at the cut. `data` is the
- * hidden copy of a composition from before the cut. It must stay as it is, but the cut will change these nested
- * compositions.
+ * When a clip is cut, the nested compositions that are visible at the cut are cut too. `data` is a hidden copy that
+ * must stay as it is, so its layers get their own copies of these nested compositions. `around`: the hidden
+ * compositions in which `data` is nested.
  */
 function copyCutComps(data: CompData, { from, to }: Span, around: readonly CompData[]): void {
   const { fps } = data.comp;
-  // If the cut lies inside a frame, both parts show this frame.
+  // If the cut lies inside a frame, both parts of the clip show this frame.
   const frame = { from: floorToFrame(from, fps), to: ceilToFrame(to, fps) };
   const outer = [...around, data];
   for (const layer of data.layers.filter((one) => isSeen(one, frame))) {

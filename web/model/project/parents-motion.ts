@@ -345,8 +345,9 @@ export function recordMotion(
     isApart && carriers.every(({ clip, isParent }) => isParent && !isDriven(clip, MOVING_PROPS));
   const inherit = canInherit ? inheritMoves(layer, t) : null;
   return (target) => {
-    // If no former parent was animated, the layer has no movement to repeat. If an expression or a sound also moves
-    // the layer, stop here: `repeatMovement` would wrongly add keyframes for this movement.
+    // If no former parent was animated, the layer needs no keyframes to go on moving like them. If it still appears
+    // elsewhere at some time, an expression or a sound moves it, and `repeatMovement` would wrongly add keyframes for
+    // that.
     if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(target, time))) return;
     // The layer can keep the movements of its former parents as separate data, which `inherit` stores. A copy of the
     // layer gets normal keyframes instead.

@@ -1,7 +1,7 @@
 /**
- * When a clip is cut that shows a composition, each part of the clip gets a composition of its own, which lacks what
- * lies on the other side of the cut. If the user makes a part longer again, for example by moving the cut, its
- * composition gets this back from a hidden copy that was made before the cut.
+ * When a clip that shows a composition is cut, each part of the clip gets its own copy of the composition, with only
+ * those layers that this part shows. If the user makes a part longer again, for example by moving the cut, the missing
+ * layers are restored from a hidden copy that was made before the cut.
  */
 
 import { App } from "../../core/app";
@@ -139,9 +139,9 @@ const hiddenCompsIn = (layers: readonly Layer[]): string[] =>
   [...compsWithin(layers.flatMap((layer) => hostedComp(layer) ?? []))].filter(isHidden);
 
 /**
- * Each part of a cut clip shows its own copies of nested compositions. If `id` is such a copy, and hidden, returns the
- * corresponding copy in the part to which the composition `home` belongs. Otherwise returns the composition `id`
- * itself.
+ * Each part of a cut clip shows its own copies of nested compositions. `id` is a composition from the hidden copy that
+ * was made before the cut, and `home` a composition in one of the parts. Returns the composition that takes the place
+ * of `id` in this part. If `id` isn't hidden, returns the composition `id` itself.
  */
 function correspondingComp(id: string | null, home: string): CompData | null | undefined {
   if (!isHidden(id)) return Project.getCompData(id);
@@ -161,9 +161,8 @@ function correspondingComp(id: string | null, home: string): CompData | null | u
 }
 
 /**
- * Called when a cut composition is made longer. Restores layers that the cut has removed: copies those from `whole`,
- * the composition before the cut, that are needed between the times `now` but weren't needed between the times
- * `before`.
+ * Restores layers when the cut composition `data` is extended. `whole` is its hidden copy from before the cut. Copies
+ * those layers from `whole` that are needed in the new time span (`now`), but weren't needed in the old one (`before`).
  */
 function bringBack(data: CompData, whole: CompData, before: Span, now: Span): void {
   const { layers } = data;
@@ -249,7 +248,9 @@ function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
 }
 
 /**
- * If the clip lasts longer than the cut composition that it shows, extends this composition and restores its layers.
+ * Cutting a clip also cuts the composition that it shows. If the clip has become longer since then, extends the
+ * composition and restores the layers that the cut has removed. `kept` tells for each end whether another part of the
+ * clip still contains what was cut off there.
  */
 export function regrowInside(clip: Layer, kept?: Sides): void {
   const data = compIn(clip);

@@ -57,8 +57,8 @@ function keepBetween(data: CompData, limits: Partial<Span>, whole: CompData | nu
   const needed = neededIn(data.layers, span);
   for (const layer of data.layers) {
     if (!needed.has(layer)) Project._pauseLayer(layer);
-    // This layer isn't visible any more, but others need it, for example as their parent. An earlier cut may have
-    // shortened it. It gets its old length back, so that it lasts long enough if the user makes the composition longer
+    // This layer isn't visible any more, but others need it, for example as their parent. If an earlier cut has
+    // shortened it, it gets its full length back. Otherwise it would be too short when the composition is extended
     // again.
     else if (!isSeen(layer, span)) makeWhole(layer, comp);
   }

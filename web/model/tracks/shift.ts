@@ -43,7 +43,10 @@ export interface Shift {
    * shift.
    */
   heldBy: string | null;
-  /** Whether the clips of the edited timeline row can be shifted. They can't if one of them is locked. */
+  /**
+   * Whether the clips can be shifted in the row in which the edit removes or inserts time. They can't if one of them is
+   * locked.
+   */
   ownRow: boolean;
   /**
    * Shifts all affected clips and keyframes by `delta` seconds. Always starts from the times that they had before the
@@ -131,7 +134,10 @@ function moverOf(layer: Layer): Shift["movers"][number] {
   return { layer, start: layer.start, keys: withTimesBefore(Object.values(layer.keys).flat()) };
 }
 
-/** Shifts the keyframes of a clip that are after the time `at` by `delta` seconds. The clip itself stays. */
+/**
+ * Shifts the keyframes of a clip that are after the time `at` by `delta` seconds. The clip itself stays, and so do its
+ * earlier keyframes, unless the edit removes their time (see `keptKeys`).
+ */
 function shiftKeysAfter({ layer, props }: ClipWithMovedKeys, at: number, delta: number): void {
   for (const prop of props) {
     moveKeys(prop.moves, delta);

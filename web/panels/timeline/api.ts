@@ -264,8 +264,8 @@ export interface ClipHint {
   /** Position of the clip in the row, starting at 1. */
   idx: number;
   /**
-   * Whether the user has unfolded the keyframes of several clips of this timeline row. Each extra row below then
-   * shows the number of its clip (`idx`).
+   * Whether the user has unfolded the keyframes of several clips of this timeline row. The extra rows then show the
+   * number of their clip (`idx`).
    */
   many: boolean;
 }

@@ -225,11 +225,11 @@ export interface MotionOptions {
    * nearer to the viewer.
    */
   arm?: ArmSide | string;
-  /** True if only one arm makes the motion, as in waving. The field `arm` then chooses the left or the right arm. */
+  /** Whether only one arm makes the motion, as in waving, so that the user can choose the left or the right one. */
   armAware?: boolean;
   /**
-   * False if a ready-made motion, such as waving, must use the arm for which it was written. By default, it uses the
-   * arm that the field `arm` chooses.
+   * If this is false, the motion always uses the arm for which it was written. Otherwise it uses the arm that the field
+   * `arm` chooses, by default the one nearer to the viewer.
    */
   nearArm?: boolean;
   /**

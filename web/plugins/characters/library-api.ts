@@ -150,8 +150,8 @@ export interface FileSection extends Ordered {
    */
   load(value: unknown, isDamaged: boolean): Promise<string | null>;
   /**
-   * Called when an item of a library file is about to replace a stored one. Copies into `item` what the user has
-   * added to the stored item since the file was written.
+   * Called when an item of a library file is about to replace the stored item `stored`. The user may have added data to
+   * the stored item since the file was written, such as motions. Copies these data to the new item.
    */
   keepNewer?(item: LibraryItem, stored: LibraryItem): void;
 }

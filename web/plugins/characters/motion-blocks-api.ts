@@ -42,8 +42,8 @@ export interface MotionBlock {
   /** True if the timeline shows the motion's keyframes, not only the motion's bar. */
   open?: boolean;
   /**
-   * Set if the motion's clip was cut and the motion continues in another clip. Each clip has its own record of the
-   * motion, and all these records share this id.
+   * An id that several records share. If a clip is cut during a motion, each part of the clip gets its own record of
+   * the motion, and all these records have the same `run`.
    */
   run?: string;
   /**

@@ -25,7 +25,9 @@ export interface SwitchCompatItem extends SwitchItem {
 /** A picture that keyframes may select, even if it was deleted. */
 export interface KnownPicture {
   id: string;
-  /** Its name. If a new picture had replaced it and was deleted too: the name of that one. */
+  /**
+   * The picture's name. If another picture has replaced this one and was deleted later: the name of that other picture.
+   */
   name: string;
   /** If the picture was deleted: id of the new one that is shown instead. */
   replacedBy?: string;
@@ -53,7 +55,7 @@ export interface SwitchData {
    * to, but no pictures that were added later and never selected. Missing if these are just the present pictures.
    */
   knownPictures?: KnownPicture[];
-  /** Id of the deleted picture that `index` refers to. `Keyframe.deletedPicture` explains this. */
+  /** If the selected picture was deleted: its id. `index` is then the index of the picture that is shown instead. */
   deletedPicture?: string;
 }
 

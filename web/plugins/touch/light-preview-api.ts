@@ -26,10 +26,15 @@ export interface TouchPerfApi {
   targetScale(): number;
   /** Whether the user is dragging the timeline's playhead. */
   scrubbing(): boolean;
+  /**
+   * Returns the scale at which the preview is drawn now. It is only reduced during playback and while the user drags
+   * the playhead.
+   */
   proxyScale(): number;
   estimate(): MemoryEstimate;
   /** Frees memory and returns the number of freed bytes. */
   freeMemory(trimHistory?: boolean): number;
+  /** Unloads the videos of hidden layers until they are needed again. */
   unloadHidden(): void;
   check(): void;
 }

@@ -41,13 +41,16 @@ export function giveUp(target: ProjectTarget): void {
   ownFiles().givenUp = target;
 }
 
-/** Returns the file of the open project that was given up last, if any. */
+/**
+ * Returns the last file of the open project that the program has given up (`giveUp`), because it was damaged or
+ * couldn't be written; null if there is none.
+ */
 export const givenUpFile = (): ProjectTarget | null => ownFiles().givenUp;
 
 /**
- * Whether the file to which the project was saved last can be replaced without losing anything. Browsers empty a file
- * as soon as the user chooses it for saving, so the library must contain the whole project. The desktop window only
- * replaces the file when the new one is finished, so it is enough that no medium is missing.
+ * Whether the project's last file can be replaced without any loss. Browsers empty a file as soon as the user chooses
+ * it for saving, so the library must contain the whole project. The desktop window only replaces it when the new file
+ * is finished, so it is enough that no medium is missing.
  */
 async function isExpendable(target: ProjectTarget): Promise<boolean> {
   const state = await stateOf(target);

@@ -77,7 +77,7 @@ function useSame(data: LayerData, { png, strokes }: LayerData): void {
 export function takePictures(json: SavedLayers): TakenPicture[] {
   const copies = new Set(savedLayers({ comps: json.comps?.filter(({ comp }) => comp.hidden) }));
   const usedNames = new Set<string>();
-  /** The data of all layers with the same picture. */
+  /** For each picture, the data of all layers that show it. */
   const users = new Map<SavedPicture, LayerData[]>();
   const taken: TakenPicture[] = [];
   for (const layer of [...savedLayers(json).filter((one) => !copies.has(one)), ...copies]) {

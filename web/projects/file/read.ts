@@ -90,8 +90,8 @@ function joined(zip: ZipReader, beside: ReadonlyMap<string, Blob>): ZipReader {
 export async function openZip(file: Blob, beside?: ReadonlyMap<string, Blob>): Promise<ZipReader> {
   const zip = await Zip.read(file);
   const document = zip.entries.get(DOCUMENT);
-  // If the files come from the library, it has only just packed the document. Checking the document for damage would
-  // waste time.
+  // `beside` contains files that come directly from the library. The library has then packed the document just now, so
+  // it can't be damaged, and checking it would waste time.
   if (beside && document) document.crc = 0;
   return beside?.size ? joined(zip, beside) : zip;
 }

@@ -189,7 +189,8 @@ async function attempt(asNew: boolean, retry: boolean, box: ProgressBox): Promis
     old = asNew ? null : await lastTarget(box);
     chosen = old ? { target: old, name: old.name } : await chooseTarget(box);
     if (!chosen || !(await untilReplaceable(chosen.target, box))) return false;
-    // The browser has emptied the chosen file. If media were read from it, look for other copies of them.
+    // When the user chooses an existing file for saving, the browser empties it at once. If media were read from this
+    // file, look for other copies of them.
     if (!old) await requireMedia(true);
     return await buildAndWrite(chosen.target, chosen.name, box);
   } catch (error) {

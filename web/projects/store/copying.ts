@@ -91,9 +91,9 @@ async function addChecked(
 }
 
 /**
- * Copies files into the library. Saving the project to a file interrupts the copying of media that may be read from
- * this file. The copying then starts again from the new file. If an original file is removed or changed meanwhile, the
- * library copies the medium from the project file instead.
+ * Copies files into the library. If the user saves the project to a file from which media are being copied, the copying
+ * is interrupted and starts again with the newly saved file. If the original file of a medium is removed or changed
+ * meanwhile, the medium is copied from the project file instead.
  */
 async function copyFiles(project: string, group: readonly PendingFile[]): Promise<void> {
   await mayRead();

@@ -58,11 +58,12 @@ async function open(id: string): Promise<boolean> {
     // was read.
     if (!(await Projects.putAway(`${UNSAVED} Vẫn mở dự án khác?`, "Mở"))) return false;
     if (!(await load(stored))) return false;
-    // The library may still be copying films of the project. Until it has finished, the project counts as changed, but its
-    // document needn't be written again.
+    // The library may still be copying films of the project, which then counts as changed (`isStored` is false). But if
+    // its document is stored already (`isWritten`), this needn't be written again.
     const isDocumentStored = isWritten();
     App.markDirty(!isStored());
     if (isDocumentStored) session.savedRevision = App.state.revision;
+    // This project is still stored as one package. Saving it stores its document and media separately.
     if (stored.meta.kind === "pkg") await Projects.save(true);
   }
   Projects.hideHome();

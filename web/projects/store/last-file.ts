@@ -62,8 +62,8 @@ export async function lastFileOf(project: string): Promise<LastFile | undefined>
     .run<LastFile | LeftFile | undefined>(STORE, "readonly", (store) => store.get(project))
     .catch(() => undefined);
   if (!found?.target?.name) return undefined;
-  // Each read returns a new handle of the file. So pass on to the new handle what is known about the file since it
-  // was last read or written.
+  // The database returns a new handle of the file each time. Remember how the file looked when this page last read or
+  // wrote it, so that changes by other programs are noticed.
   if (found.seen) remember(found.target, found.seen);
   return found;
 }
@@ -120,7 +120,7 @@ async function keep(onlyChanged = false): Promise<void> {
   await quietly(database.run(STORE, "readwrite", (store) => store.put(record, project)));
 }
 
-/** Replaces the record of a project, if there is one. */
+/** Replaces what is stored about the last file of a project, if there is such a file. `by` returns the new record. */
 async function change(project: string, by: (found: LastFile) => LastFile | LeftFile): Promise<void> {
   const replace = async (transaction: IDBTransaction) => {
     const store = transaction.objectStore(STORE);

@@ -24,7 +24,7 @@ export interface PendingFile {
    * the next attempt grows.
    */
   attempts: number;
-  /** The time of `performance.now()` before which the program doesn't try again. */
+  /** The program doesn't try again to copy the file before this time (as told by `performance.now()`). */
   nextAt: number;
 }
 

@@ -36,7 +36,8 @@ function becomeCopy(id: string, snapshot: Snapshot): string {
   if (Projects.current !== id) return copy;
   Projects.current = copy;
   session.known = undefined;
-  // The project file belongs to the original, which the other window shows.
+  // The project was changed in two windows. The other window keeps the original project with its file, and this window
+  // goes on with a copy.
   App.ProjectFile.handle = null;
   nameOpen(root().name + COPY_SUFFIX);
   UI.toast(
@@ -68,7 +69,8 @@ function acceptRename(found: LibraryProjectMeta, snapshot: Snapshot, target: Tar
   target.known = found;
   const { comp } = snapshot.json;
   const { name } = comp;
-  // If the user has renamed the project in this window too, the name from this window stays.
+  // The other window has renamed the project. If the user has also renamed it in this window, the name from this window
+  // stays.
   if (name !== known.name) return true;
   comp.name = found.name;
   if (Projects.current === id && root().name === name) nameOpen(found.name);

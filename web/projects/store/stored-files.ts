@@ -71,8 +71,8 @@ if (App.env.kind === "desktop")
   });
 
 /**
- * Returns those of the waiting media that the next start of the program could copy from project files if the program
- * ended now.
+ * Returns those media that the library still has to copy, but that wouldn't be lost if the program ended now: its next
+ * start could copy them from project files.
  */
 export async function leftToNextStart(): Promise<PendingFile[]> {
   const projects = new Set(pendingFiles().map(({ project }) => project));

@@ -32,8 +32,9 @@ export interface SelectedKind extends Actions {
   /** Deselects everything of this kind, if anything is selected. */
   leave(): void;
   /**
-   * Id of another kind, if things of this kind are parts of things of the other kind. When the user selects such parts,
-   * the things of the other kind stay selected too. Layers always stay selected.
+   * Id of another kind, if things of this kind are parts of things of that kind, as the corners of a path are parts of
+   * a shape group. When the user selects a part, the thing to which it belongs stays selected too. Layers always stay
+   * selected.
    */
   partOf?: string;
   /**

@@ -82,8 +82,8 @@ export function fitDefault(root: DockNode | null, innerWidth: number, innerHeigh
     leftColumn.w + SIDE_WIDTH_PX,
     (rightColumn.kids[0]?.w ?? 0) + TIMELINE_HEIGHT_PX + BARS_HEIGHT_PX,
   );
-  // Check whether the user has changed the default layout. In older versions, the default layout divided both columns
-  // at the same height, so these heights count as unchanged, too. In a column, `w` is the height of a panel.
+  // Check whether the user has changed the default layout. In older versions, the panels of the left column were as
+  // high as those of the right one, so such heights count as unchanged, too. In a column, `w` is the height of a panel.
   const isOlder = (node: DockNode) => isNear(node.w, rightColumn.kids[leftColumn.kids.indexOf(node)]?.w);
   const isStandard = pairNodes(root, defaultLayout)?.every(
     ([a, b]) => a === root || isNear(a.w, b.w) || isOlder(a),

@@ -61,8 +61,8 @@ const list = (value: unknown): unknown[] | undefined => (Array.isArray(value) ? 
  */
 function addMissingPanels(saved: Partial<LayoutSnapshot>, wasViewerLost: boolean): void {
   const closed = list(saved.closed) ?? list(saved.known) ?? [];
-  // Layouts of earlier versions don't tell which panels were closed. If such a layout has lost the viewer, all panels
-  // are added.
+  // Layouts of earlier versions don't tell which panels were closed. If the viewer is missing in such a layout, the
+  // layout is damaged and may lack other panels too. So all panels are added.
   const known = wasViewerLost && !saved.closed ? [] : (list(saved.known) ?? []);
   for (const def of definitions()) {
     const isExpected = known.includes(def.id) ? !closed.includes(def.id) : !def.startHidden;

@@ -1,6 +1,7 @@
 import type { DockSlot } from "../../core/defs";
 import type { DockSide } from "./api";
 
+/** Panels that share one place of the layout, as tabs. The field `t` tells groups ("g") from splits ("s"). */
 export interface DockGroup {
   t: "g";
   id: string;
@@ -15,6 +16,7 @@ export interface DockGroup {
   slot: DockSlot | null;
 }
 
+/** Parts of the layout that lie side by side ("row") or one above the other ("col"). */
 export interface DockSplit {
   t: "s";
   dir: "row" | "col";

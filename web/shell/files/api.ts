@@ -34,7 +34,9 @@ export interface SaveTargetApi {
   setAsk(on: boolean): void;
   /** Whether the desktop program shows the dialog for saving a file and writes the file, instead of the browser. */
   native(): boolean;
+  /** Whether the user can be asked where to save a file. */
   available(): boolean;
+  /** Whether the user will be asked: this is possible (`available`), and the user wants it (`ask`). */
   enabled(): boolean;
   /**
    * Asks where to save a file. Call this directly in the click or key handler, before any long work.

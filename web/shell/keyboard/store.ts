@@ -42,7 +42,8 @@ export const store = {
 
   save() {
     const now = readStored();
-    // Stored shortcuts of an older keymap version are ignored here, because `load` upgrades them as a whole.
+    // Another window may have stored changes of other shortcuts, which must be kept. Shortcuts that an older version of
+    // the program has stored are ignored here, because only `load` can convert them.
     const others = now?.version === VERSION ? readOverrides(now.overrides) : null;
     Keyboard.overrides = shared.merge(Keyboard.overrides, others ?? undefined);
     const value = { version: VERSION, overrides: Object.fromEntries(Keyboard.overrides) };

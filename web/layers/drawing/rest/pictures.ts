@@ -29,8 +29,8 @@ interface ShownPicture {
 const NEVER_USED = { frame: Number.NEGATIVE_INFINITY, usedAt: Number.NEGATIVE_INFINITY };
 
 /**
- * The unpacked pictures of drawings that are visible now or soon, by their compressed pixels. These never change, so no
- * picture can be outdated, and drawings with the same pixels share one picture.
+ * The uncompressed pictures of drawings that are visible now or soon, by their compressed pixels. Compressed pixels
+ * never change, so no picture can be outdated, and drawings with the same pixels share one picture.
  */
 const pictures = new Map<PackedBitmap, ShownPicture>();
 

@@ -10,13 +10,14 @@ import { MAX_WORKERS, unpackPicture } from "./converter";
 import { bytesOfRequest, isUnpacked, type PictureRequest, pictureNow, storePicture } from "./pictures";
 
 /**
- * For each frame of the viewer, the page itself unpacks pictures of up to this many bytes, so that each frame is
- * complete while the user steps through a cartoon. Workers unpack all others, which then appear a little later.
+ * Unused drawings are compressed, and must be decompressed before they can be shown. For each frame of the viewer, the
+ * page itself decompresses up to this many bytes, so that each frame is complete while the user steps through a
+ * cartoon. Workers decompress all other drawings, which then appear a little later.
  */
 const MAX_BYTES_AT_ONCE = 16 * 1_048_576;
 /**
- * While workers unpack the drawings of a frame, the viewer shows those that are ready, but only once in this many
- * milliseconds. On slow computers, more frames would delay the last drawings.
+ * While workers decompress the drawings of a frame, the viewer already shows those that are ready. It draws at most one
+ * such frame in this many milliseconds: on slow computers, more frames would delay the last drawings.
  */
 const REDRAW_MS = 400;
 
@@ -25,14 +26,15 @@ const awaited = new Map<PackedBitmap, PictureRequest>();
 /** Pictures that will be needed soon, in this order. */
 let expected: readonly PictureRequest[] = [];
 const underWay = new Set<PackedBitmap>();
-/** Drawings that the workers couldn't unpack. */
+/** Drawings that the workers couldn't decompress. */
 const failed = new WeakSet<PackedBitmap>();
 
 /** When the last frame was drawn, in milliseconds. */
 let drawnAt = Number.NEGATIVE_INFINITY;
 
 /**
- * Removes the pictures from `awaited` that were unpacked or can't be unpacked, and asks for a frame that shows them.
+ * Removes those pictures from `awaited` that are decompressed now or never can be, and asks for a frame that shows
+ * them.
  */
 function noteArrivals(): void {
   const arrived = [...awaited.values()].filter(

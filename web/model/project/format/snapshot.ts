@@ -36,8 +36,8 @@ interface DocumentCopy {
 let lastComps: readonly KeptComp[] = [];
 
 /**
- * The latest copies of hidden compositions, by their lists of layers. While a composition has the same list, none of
- * its layers has changed: `willChangeHidden` replaces the list before each change.
+ * The copy of each hidden composition in the last snapshot, by the composition's list of layers. Hidden layers get a
+ * new list before they change (see `willChangeHidden`), so the copy is right as long as the list is the same.
  */
 const hiddenCopies = new WeakMap<readonly Layer[], KeptComp>();
 
@@ -119,6 +119,7 @@ class Snapshot implements ProjectSnapshot {
  */
 export function startLayers(layers: readonly Layer[], comp?: Composition): void {
   for (const layer of layers) {
+    // Layers of hidden compositions are never shown, so they need no media players.
     if (comp?.hidden) layer.rt.dormant = true;
     try {
       Project.ensureRt(layer);

@@ -74,7 +74,8 @@ function expression(layer: Layer, prop: string): HTMLElement | null {
 
 /**
  * Returns a label that tells to which of the row's clips a property belongs: the clip's name, or its number if all
- * clips have the same name. Returns null if no label is needed.
+ * clips have the same name. Returns null if the row has only one clip, or if all clips have the same name and only one
+ * of them is unfolded.
  */
 function clipLabel(layer: Layer, hint: ClipHint | null): HTMLElement | null {
   if (hint && !hint.same) return util.h("span", { class: "tl-propclip" }, layer.name);

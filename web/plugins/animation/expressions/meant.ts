@@ -44,7 +44,7 @@ function writeArgument(nameOrNumber: NameOrNumber, before: string): string {
   return `'${text.slice(1, -1).replaceAll('\\"', '"').replaceAll("'", "\\'")}'`;
 }
 
-/** Returns the layer that now has the name or number in a call. */
+/** Returns the layer to which a call in an expression leads now, by its name or number. */
 const layerInCall = (
   { kind, nameOrNumber }: Pick<NamingCall, "kind" | "nameOrNumber">,
   layers: readonly Layer[],
@@ -53,8 +53,8 @@ const layerInCall = (
     ? amplitudeByNameOrNumber(layers, nameOrNumber)
     : layerByNameOrNumber(layers, nameOrNumber!);
 
-/** Finds the layers and compositions to which the names and numbers in one expression refer. */
-class Meaning {
+/** The meaning of one expression: the layers and compositions to which its names and numbers refer. */
+class ExpressionMeaning {
   readonly #calls: readonly NamingCall[];
   readonly references: Reference[];
 
@@ -188,11 +188,11 @@ const namesSomething = ({ text, layers, comps }: LayerExpression): boolean =>
   Boolean(layers || comps || (text && namingCalls(text).length));
 
 /** Calls `use` with the meaning of each expression that names layers or compositions. */
-function eachMeaning(use: (meaning: Meaning, layer: Layer) => void): void {
+function eachMeaning(use: (meaning: ExpressionMeaning, layer: Layer) => void): void {
   for (const home of Project.allComps()) {
     for (const layer of home.layers) {
       for (const expression of Object.values(layer.expr ?? {}).filter(namesSomething))
-        use(new Meaning(expression, home), layer);
+        use(new ExpressionMeaning(expression, home), layer);
     }
   }
 }
@@ -216,7 +216,7 @@ awaitedNames.add({
  * them there. Without `before`, nothing was edited and no layer is replaced.
  */
 export function storeMeanings(before?: LayersBefore): void {
-  const meanings: Meaning[] = [];
+  const meanings: ExpressionMeaning[] = [];
   const lostCalls: LostCall[] = [];
   eachMeaning((meaning, layer) => {
     meanings.push(meaning);
@@ -230,7 +230,7 @@ export function storeMeanings(before?: LayersBefore): void {
 
 /** Whether other programs, which get only the text of an expression and not the stored ids, find the right layers. */
 export function isClear(expression: LayerExpression, home: CompData): boolean {
-  return !namesSomething(expression) || new Meaning(expression, home).isClear();
+  return !namesSomething(expression) || new ExpressionMeaning(expression, home).isClear();
 }
 
 /**

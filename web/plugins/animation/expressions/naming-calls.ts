@@ -17,7 +17,10 @@ export interface NamingCall {
   end: number;
 }
 
-/** Returns the text under which the id of the named layer or composition is stored with the expression. */
+/**
+ * An expression is stored together with the ids of the layers and compositions that its calls name. Returns the key
+ * under which the id for a call is stored.
+ */
 export const callText = (kind: NamingCall["kind"], nameOrNumber: NameOrNumber, inComp?: string): string => {
   const argument = typeof nameOrNumber === "string" ? `"${nameOrNumber}"` : (nameOrNumber ?? "");
   return inComp === undefined ? `${kind}(${argument})` : `comp("${inComp}").${kind}(${argument})`;
@@ -42,8 +45,9 @@ function tokensOf(text: string): Token[] {
 }
 
 /**
- * Returns the composition whose layer is named by the call at position `i` of the tokens: its name, or undefined for the
- * expression's own composition. Returns null if this isn't known before the script runs.
+ * The token `i` is the word `layer` of a call such as `comp("Cảnh 2").layer("Đầu")`. Returns the name of the
+ * composition in front of it, or undefined for the expression's own composition (`thisComp`). Returns null if the
+ * composition isn't known before the script runs.
  */
 function compBefore(tokens: readonly Token[], i: number): string | undefined | null {
   const [comp, , name] = tokens.slice(Math.max(0, i - 5), i);

@@ -14,7 +14,7 @@ interface Remembered {
   clip: string;
 }
 
-/** Names and clips of the project's layers before an edit, by the ids of the layers. */
+/** The layers as they were before an edit, by their ids. Hidden copies are left out. */
 export type LayersBefore = ReadonlyMap<string, Remembered>;
 
 const clipOf = ({ id, pieceOf = id }: Layer): string => pieceOf;
@@ -37,18 +37,22 @@ export interface LostCall {
 
 /** The layer to which a function call in an expression refers. */
 export interface Reference {
-  /** Undefined if there is no such layer. */
+  /** Undefined if the call leads to no layer. */
   id?: string;
-  /** Id of the deleted layer that this one replaces. */
+  /** If the layer `id` has replaced a deleted one in the expression: the id of the deleted layer. */
   deleted?: string;
 }
 
-/** The layers that were deleted since the project was opened although expressions name them, by their ids. */
+/**
+ * The layers that expressions named when they were deleted, by their ids. Contains only layers that were deleted since
+ * the project was opened.
+ */
 const deletedLayers = new Map<string, Remembered>();
 
-/** Ids of the layers that have replaced deleted ones in expressions, by the ids of the deleted ones. */
+/** For the id of each deleted layer that was replaced in expressions: the id of the layer that has replaced it. */
 const replacements = new Map<string, string>();
 
+/** The project to which `deletedLayers` and `replacements` belong. */
 let notedProject: symbol | undefined;
 
 /** Notes which layers the expressions of the project use instead of deleted ones. */
@@ -86,7 +90,7 @@ function clipOfLost({ id }: LostCall): string {
   return deletedLayers.get(last)?.clip ?? last;
 }
 
-/** Returns the layer that other expressions use instead of the deleted one, if the call can name it. */
+/** Returns the layer that other expressions use instead of the deleted one, if the lost call can lead to it too. */
 function knownReplacement({ call, id, searchedLayers }: LostCall): Layer | undefined {
   const layer = App.findLayer(latest(id));
   if (!layer || layer.rt.dormant) return undefined;

@@ -46,7 +46,10 @@ function positionLayer(): Layer | null {
   return selectedProp?.prop === "pos" ? App.getLayer(selectedProp.layerId) : null;
 }
 
-/** Whether the shortcuts Ctrl+C and Ctrl+X apply to a path now, and not to another part of its layer. */
+/**
+ * Whether the shortcuts Ctrl+C and Ctrl+X apply to a path now. They do if the user has last selected corners of the
+ * path or its whole layer, but not, for example, keyframes.
+ */
 const shortcutsMeanPath = () => ["path-vertices", "layers"].includes(pickedKind("copy")?.id ?? "");
 
 /**

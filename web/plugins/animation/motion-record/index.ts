@@ -61,7 +61,8 @@ plugins.add({
   id: "motion-record",
   name: "Ghi chuyển động",
   description: "Ghi vị trí clip / ghim Puppet theo thời gian thật.",
-  // The puppet feature, whose pins bend a layer's picture, loads later than this one.
+  // `App.Puppet`, whose pins bend a layer's picture, doesn't exist yet when this file is loaded. So `init` waits for
+  // it.
   init() {
     App.Puppet?.pinSources.add({
       id: "motion-record",

@@ -39,8 +39,8 @@ export class StillPicture {
   constructor(private readonly pass: (frame: VideoFrame) => void) {}
 
   /**
-   * Passes on a copy of a frame that may have been captured long ago. If the frame itself was passed on, the film would
-   * begin at the time of its capture.
+   * Begins a film with a frame that may have been captured long ago. Passes on a copy that counts as captured now,
+   * because the film begins at the capture time of its first frame.
    */
   begin(frame: VideoFrame): void {
     this.#keep(frame, false);

@@ -41,8 +41,9 @@ const MAX_POLLS = 8;
 const POLL_MS = 50;
 
 /**
- * Returns the colours at two points of the captured picture. One of them is the middle of the editor's page: the
- * first if the picture shows only the page, the second if it shows the whole browser window.
+ * Returns the colours at two points of the captured picture. The middle of the editor's page is at the first point if
+ * the picture shows only the page, and at the second if it shows the whole browser window. Browsers don't tell which of
+ * the two they capture.
  */
 function coloursInMiddle(video: HTMLVideoElement): number[][] {
   const { w, h } = Recorder.sourceSize(video);

@@ -51,8 +51,8 @@ function frameRates(): (layer: Layer) => number | undefined {
 const STEPS_PER_FRAME = 1000;
 
 /**
- * Returns the new time of a keyframe if its motion begins at `start` and plays at `speed`. `mo` is the keyframe's
- * distance from the start, in seconds at speed 1.
+ * Returns the new time of a keyframe if its motion begins at `start` and plays at `speed`. The keyframe's field `mo` is
+ * its distance from the start of the motion, in seconds at speed 1.
  */
 function timeOf(key: Keyframe, start: number, speed: number, fps?: number): number {
   const rate = util.fpsOf(fps) * STEPS_PER_FRAME;

@@ -30,8 +30,9 @@ function hiddenMotions(): Map<string | undefined, BlockRef> {
 }
 
 /**
- * `blk` is the record of a motion in a hidden copy. Returns the record of the same motion in the visible composition
- * `compId`, or on a clip that shows this composition. Creates the record if there is none.
+ * When a clip is cut, a hidden copy of its composition remains. `blk` is the record of a motion, such as walking, in
+ * this copy. Returns the record of the same motion in the visible composition `compId`, or on a clip that shows this
+ * composition. Creates the record if there is none.
  */
 function sameMotionIn(compId: string, { blk }: BlockRef): BlockRef {
   const clips = Project.allLayers().filter((layer) => hostedComp(layer) === compId);

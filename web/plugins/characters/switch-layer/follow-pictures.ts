@@ -71,7 +71,8 @@ class PictureComparison {
    */
   selectedBy({ v, deletedPicture }: Choice): KnownPicture | undefined {
     const deleted = this.#known.find(({ id }) => id === deletedPicture);
-    // If the index has changed, the user has selected another picture since.
+    // When a picture is deleted, its keyframes get the index of the picture that is shown instead. If a keyframe has
+    // another index now, the user has selected another picture.
     if (deleted && this.#indexShownFor(deleted, this.before) === v) return deleted;
     const last = Math.max(0, this.before.length - 1);
     const picture = this.before[util.clamp(Math.round(Number(v) || 0), 0, last)];
@@ -83,8 +84,8 @@ class PictureComparison {
    * position.
    */
   #reorder(): void {
-    // A layer that has replaced several pictures is listed several times in `before`. It has no single old position
-    // there, so leave it out.
+    // A picture that has replaced several deleted ones appears several times in `before`, so it has no single old
+    // position.
     const isListedOnce = ({ id }: Picture) => this.before.filter((one) => one.id === id).length === 1;
     const places = this.#known.filter((one) => this.#existsNow(one) && isListedOnce(one));
     const pictures = this.now.filter(({ id }) => has(places, id)).map(({ id, name }) => ({ id, name }));
@@ -141,7 +142,8 @@ class PictureComparison {
     );
 
   #newPictureInPlaceOf = (deleted: Picture): Picture | undefined => {
-    // The user may move a new picture on from the place of one deleted picture to that of another.
+    // The user may put a new picture in the place of one deleted picture, and later move it to the place of another
+    // one.
     const isFree = (picture: Picture) => {
       const replaced = this.#pictureReplacedBy(picture);
       return !replaced || (replaced.name !== picture.name && this.#isMoved(picture));

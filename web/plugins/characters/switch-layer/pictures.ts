@@ -42,7 +42,7 @@ export const pictures = {
 
   kids(layer) {
     const inner = Switch.inner(layer);
-    // Pictures whose types this program doesn't know are included, so that the others keep their indexes.
+    // Keyframes select pictures by their index. So pictures whose type this program doesn't know must be counted too.
     const layers = inner ? allLayersIn(inner) : [];
     const isPicture = ({ type, pictureHelper }: Layer) => !pictureHelper && !NON_PICTURE_TYPES.includes(type);
     return layers.filter(isPicture).reverse();

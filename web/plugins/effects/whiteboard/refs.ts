@@ -39,9 +39,9 @@ companionKinds.add({
 });
 
 /**
- * The layer `hand` provides the picture of a hand that seems to draw `layer`. Called after `hand` has moved into a
- * new nested composition. The whole composition then provides the picture, with the same size and position of the
- * pen.
+ * The layer `hand` provides the picture of a hand that seems to draw `layer`. Called after `hand` has moved into a new
+ * nested composition. From now on, the layer that shows this composition (`host`) provides the picture. The settings
+ * are adapted, so that the hand looks as large as before, and the tip of its pen stays in the same place.
  */
 function useCompositionAsHand(layer: Layer, hand: Layer, { inner, host }: NestedLayers): void {
   const { comp, layers } = inner;

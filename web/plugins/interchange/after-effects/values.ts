@@ -117,19 +117,19 @@ export function dropNeedlessKeys<T extends PropValue>(keys: AEKey<T>[], toleranc
 }
 
 /**
- * A keyframe of a position (in pixels) or scale (in percent) is dropped if the value without it differs by at most
- * this much.
+ * A keyframe of a position (in pixels) or scale (in percent) isn't exported if the value at its time changes by at most
+ * this much without it.
  */
 export const MAX_PLACE_ERROR = 0.005;
 /**
- * A keyframe of a rotation (in degrees) or opacity (in percent) is dropped if the value without it differs by at most
- * this much.
+ * A keyframe of a rotation (in degrees) or opacity (in percent) isn't exported if the value at its time changes by at
+ * most this much without it.
  */
 export const MAX_NUMBER_ERROR = 0.001;
 
 /**
- * Returns linear keyframes with the values that `valueAt` returns for the given times. Rounds times and values, and
- * leaves out keyframes that lie on the line between their neighbours. `tolerance`: allowed distance from this line.
+ * Returns linear keyframes for the given times. Their times and values are rounded. Leaves out keyframes that lie on
+ * the line between their neighbours. `tolerance`: allowed distance from this line.
  */
 export function bakedKeys<T extends PropValue>(
   times: readonly number[],

@@ -46,7 +46,10 @@ function adjustmentsOf(layers: readonly Layer[]): Layer[] {
   return App.project.layers.filter((one) => AdjLayer?.mode(one) === "sel" && changesDrawing(one));
 }
 
-/** Whether the adjustment layer changes all of these drawings. If so, it must also change the merged drawing. */
+/**
+ * `layers` are the drawings that are being merged into one. Whether the adjustment layer changes all of them. If so, it
+ * must also change the merged drawing.
+ */
 const isForAll = (adjustment: Layer, layers: readonly Layer[]): boolean =>
   layers.every(({ id }) => App.AdjLayer!.targets(adjustment).includes(id));
 
@@ -59,7 +62,8 @@ export function originalsOf(layers: readonly Layer[], t: number): Originals {
     opacity: fullOpacity(layer),
     keys: { ...layer.keys, opacity: [] },
     matte: !matte && hasVisibleMatte(layer, t) ? layer.matte : undefined,
-    // Without `wb`, the whole drawing is merged, even if an animated hand has drawn only a part of it at this time.
+    // `wb` are the settings of an animated hand that seems to draw the layer. Without them, the whole drawing is
+    // merged, even if the hand has drawn only a part of it at this time.
     wb: undefined,
   }));
   const keptAdjustments = adjustmentsOf(layers).filter((one) => isForAll(one, layers));

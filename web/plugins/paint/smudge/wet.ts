@@ -110,7 +110,8 @@ export class WetPaint {
     const image = new ImageData(widthOf(box), box.y1 - box.y0);
     const { data } = image;
     const cells = this.read(box, results);
-    // Image data store integers, so each assigned value is rounded.
+    // The colours in `cells` are multiplied by their alpha (`cover`), those in `data` are not. `data` rounds each value
+    // that is assigned to it.
     for (let i = 0; i < data.length; i += 4) {
       const cover = cells[i + 3]!;
       if (!cover) continue;

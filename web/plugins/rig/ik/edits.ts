@@ -11,20 +11,17 @@ import { IK, type Segments } from "../ik-api";
 
 const NO_CHAIN = "IK: chọn bàn tay (hoặc cẳng tay) đã nối cha-con: bắp tay → cẳng tay → bàn tay";
 /**
- * The end of a limb usually lies in the middle of one side of its layer's frame. A corner of the frame is only used
- * instead if it is clearly farther from the joint. This is the required difference, as a fraction of half the frame's
- * shorter side.
+ * The program guesses where in the frame of its last layer a limb ends. Usually this is the middle of one side, so a
+ * corner is chosen only if it is clearly farther from the joint. This is the required difference, as a fraction of half
+ * the frame's shorter side.
  */
 const MIN_CORNER_LEAD = 0.3;
 
 /** Returns the layer's parent at the playhead, if the parent lies in the open composition. */
 const parentOf = (layer: Layer) => App.getLayer(Renderer.parentOf(layer)?.id);
 
-/**
- * Returns the layers of a limb that ends with `tip`: upper segment (`a`), lower segment (`b`) and end (`c`), such as
- * upper arm, forearm and hand. If the limb has only two layers, `tip` is the lower segment, and `c` is null.
- */
-function limbEndingAt(tip: Layer): Segments | null {
+/** Returns the segments of the limb that ends with the layer `tip`; null if `tip` has no parent. */
+function limbEndingWith(tip: Layer): Segments | null {
   const parent = parentOf(tip);
   if (!parent) return null;
   const upper = parentOf(parent);
@@ -98,7 +95,7 @@ export const edits = {
     // If a layer was cut into several clips, the clip at the playhead is used. Its parent is the clip that is shown
     // at the same time.
     const clips = [...new Set(layers.map((layer) => pieceAt(layer, App.state.time)))];
-    if (clips.length < 2) return clips[0] ? limbEndingAt(clips[0]) : null;
+    if (clips.length < 2) return clips[0] ? limbEndingWith(clips[0]) : null;
     const listedParent = (layer: Layer) => clips.find((one) => one === parentOf(layer));
     const tip = clips.find((one) => listedParent(one) && !clips.some((other) => parentOf(other) === one));
     if (!tip) return null;

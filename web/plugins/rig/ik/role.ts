@@ -46,10 +46,10 @@ export const segmentRole: LayerRole = {
 };
 
 /**
- * Returns the lower segment of the limb that ends with the layer, such as the forearm of a hand. If this segment was
- * cut into several clips, returns all of them.
+ * Returns the lower segment of a limb whose end is the layer `end`: for a hand, the forearm. If this segment was cut
+ * into several clips, returns all of them.
  */
-const segmentsAbove = (end: Layer): Layer[] =>
+const lowerSegmentOf = (end: Layer): Layer[] =>
   App.project.layers.filter((lower) => {
     const [named, parent] = [App.getLayer(lower.ik?.end), App.getLayer(end.parent)];
     return named && parent && isPiece(named, end) && isPiece(parent, lower);
@@ -61,11 +61,11 @@ const segmentsAbove = (end: Layer): Layer[] =>
  * the new layer would be attached to the limb in the wrong pose.
  */
 export const endRole: LayerRole = {
-  has: (layer) => segmentsAbove(layer).length > 0,
+  has: (layer) => lowerSegmentOf(layer).length > 0,
 
   release(layer, t) {
     const [x, y] = Anim.value(layer, "pos", t) as Pair;
-    for (const lower of segmentsAbove(layer)) lower.ik = { ...lower.ik!, tip: [x, y] };
+    for (const lower of lowerSegmentOf(layer)) lower.ik = { ...lower.ik!, tip: [x, y] };
     return () => {};
   },
 };

@@ -138,8 +138,8 @@ function updateChainReferences(): void {
     if (!chain) continue;
     const { a: upper, c: end, target, k } = chain;
     const known = find(upper.ikLower);
-    // `ikLower` must refer to a clip with inverse kinematics. If the lower segment was cut into several clips, only
-    // some of them have it in older projects.
+    // `ikLower` must refer to a clip of the lower segment that has inverse kinematics (`ik`). In older projects, a cut
+    // may have left some clips of this segment without `ik`.
     if (!known?.ik || Renderer.parentOf(known, known.start) !== upper) upper.ikLower = lower.id;
     const now = { upper: upper.id, end: end?.id ?? k.end, target: target?.id ?? k.target };
     if (Object.entries(now).some(([part, id]) => k[part as keyof typeof now] !== id))

@@ -117,8 +117,8 @@ interface LayerAtTime {
 
 /**
  * A sound can be inside a nested composition. If the clip that shows this composition is cut, its second part shows a
- * copy of the composition, with a copy of the sound. Returns the copy that is heard at time `t`. `follower`: the
- * layer that moves with the sound's loudness, or the id of its composition.
+ * copy of the composition, which contains a copy of the sound. Returns the copy of the sound that is heard at time `t`.
+ * `follower`: the layer that moves with the sound's loudness, or the id of its composition.
  */
 function secondPartOfCutSound(sound: FoundLayer, follower: Layer | string, t: number): LayerAtTime | null {
   const from = compIdOf(follower);

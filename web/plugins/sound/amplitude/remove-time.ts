@@ -20,7 +20,7 @@ export function removeTime(layer: Layer, at: number, isAfter: boolean): (seconds
     const from = isAfter ? at : at - Math.max(0, seconds);
     const to = from + Math.max(0, seconds);
     const silence = new Uint8Array(Math.max(0, Math.round(-seconds * rateOf(layer))));
-    // The layer may begin or end within the removed time.
+    // The layer may begin or end within the time that the edit removes. Only the time inside the layer counts.
     const [first, last] = [Math.max(from, start), Math.min(to, start + dur)];
     const changed = Uint8Array.from([
       ...bytes.subarray(0, frameAt(first)),

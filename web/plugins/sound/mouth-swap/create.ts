@@ -30,8 +30,8 @@ export interface MouthOptions extends Pick<MouthSwapData, "amp" | "thr"> {
 }
 
 /**
- * Returns the transform from the layer of a mouth picture to the composition at time `t`, without the layer's own
- * keyframes. They are left out because one new layer will show all mouths, with the keyframes of the closed one.
+ * Returns the layer's transform in the composition at time `t`, without its own keyframes. The new layer with all mouth
+ * pictures gets the keyframes of the closed mouth, which would otherwise count twice.
  */
 function unanimatedMatrix(layer: Layer, t: number): Matrix {
   const { anchor, pos, scale, rotation: rot } = layer;

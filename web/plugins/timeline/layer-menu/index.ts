@@ -36,7 +36,8 @@ function otherItems(part: LayerMenuPart): PopupMenuItem[] {
 function item(id: string, layer?: Layer): LayerCommandItem {
   const { runOn } = commands.get(id) ?? {};
   const own: PopupMenuItem = layer && runOn ? { run: () => void runOn(layer) } : {};
-  // In a menu of layers, "delete" means the layers, although the Delete key may act on selected keyframes.
+  // The Delete key deletes selected keyframes, if there are any. In a menu of layers, the same command must delete the
+  // layers.
   if (id === "edit.delete") own.run = () => deleteOnly("layers");
   return { ...UI.commandItem(id, own), _cmdId: id };
 }

@@ -86,9 +86,10 @@ async function reload(isAway?: () => boolean): Promise<void> {
     cover.close();
     return;
   }
-  // If something else would be lost, such as a running export, the user may decide to stay. The project must then still
-  // count as changed.
+  // A project that doesn't count as changed is left without a question. But if something else would be lost, such as a
+  // running export, the browser asks, and the user may stay. The project must then still count as changed.
   if (isSaved && !leaveReason()) App.markDirty(false);
+  // If the browser is going to ask, the user must see the page.
   if (holdsBack()) cover.close();
   await reloadInPlace();
   cover.close();

@@ -12,7 +12,10 @@ export interface MediaHolder extends Ordered {
   held(keys: readonly string[], isSpaceShort: boolean): Promise<readonly string[]>;
 }
 
-/** Only the browser's database asks these holders. The desktop program makes no backups that leave media out. */
+/**
+ * Everything that may still need stored media, such as backups. Only the browser's database asks before it deletes
+ * media: the desktop program makes no backups that leave media out.
+ */
 export const mediaHolders = new OrderedList<MediaHolder>("Giữ media");
 
 /**

@@ -26,6 +26,7 @@ export interface PenSwitches {
   _sizeByPressure?: boolean;
 }
 
+/** Tilt of the pen: `tl` is its strength from 0 (upright) to 1, `az` its direction in radians. */
 export interface Tilt {
   tl: number;
   az: number;

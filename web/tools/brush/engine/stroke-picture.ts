@@ -86,8 +86,8 @@ export class StrokePicture implements Painting {
   readonly room: Box;
   readonly touched = new Region();
   /** Paints the stroke at full resolution. */
-  readonly #fine: Paint;
-  /** The object that paints at the moment: `#fine` at full resolution, or `#sketch` at low resolution. */
+  readonly #fullResolution: Paint;
+  /** The object that paints at the moment: `#fullResolution` at full resolution, or `#sketch` at low resolution. */
   #paint: Paint;
   /**
    * Paints the previews of long lines at low resolution, which is faster. Null if the user would notice the low
@@ -105,7 +105,7 @@ export class StrokePicture implements Painting {
     readonly options: PictureOptions,
   ) {
     this.room = options.room ?? { x0: 0, y0: 0, x1: target.width, y1: target.height };
-    this.#fine = this.#paint = paintFor(this.room, p, sizePx, options.color);
+    this.#fullResolution = this.#paint = paintFor(this.room, p, sizePx, options.color);
   }
 
   #touch(box: Box): void {
@@ -127,7 +127,7 @@ export class StrokePicture implements Painting {
     this.#paint.stamp(dab);
     const box = this.#boxOf(dab);
     this.#touch(box);
-    if (this.#paint === this.#fine) this.options.touch?.(box);
+    if (this.#paint === this.#fullResolution) this.options.touch?.(box);
   }
 
   /** Paints a preview of the stroke's next dabs. `dropTail` removes the preview again. */
@@ -145,18 +145,18 @@ export class StrokePicture implements Painting {
   }
 
   /**
-   * Removes everything that was painted, so that the stroke can be painted again. `roughly` allows painting at low
-   * resolution, for previews that are visible only for a moment.
+   * Removes everything that was painted, so that the stroke can be painted again. `roughly`: the stroke may then be
+   * painted at low resolution, for a preview that is visible only for a moment.
    */
   clear(roughly = false): void {
     this.dropTail();
     const touched = this.touched.take();
     this.#paint.clear(touched);
     for (const part of touched.parts()) this.#changed(part);
-    this.#paint = (roughly && this.#sketchPaint) || this.#fine;
+    this.#paint = (roughly && this.#lowResolution) || this.#fullResolution;
   }
 
-  get #sketchPaint(): Paint | null {
+  get #lowResolution(): Paint | null {
     if (this.#sketch === undefined)
       this.#sketch = lowResolutionPaint(this.room, this.p, this.sizePx, this.options.color);
     return this.#sketch;

@@ -51,6 +51,7 @@ export class BrushStroke implements Stroke {
   #total = Number.POSITIVE_INFINITY;
   #segments = 0;
   #tilt = UPRIGHT;
+  /** Whether the preview of the newest part of the stroke must be painted again. */
   #tailStale = false;
   #lineStale = false;
 
@@ -81,6 +82,7 @@ export class BrushStroke implements Stroke {
     return this.#hand?.tip ?? null;
   }
 
+  /** Whether the stroke is thin at its beginning or end. */
   get #tapers(): boolean {
     return this.p.taperIn > 0 || this.p.taperOut > 0;
   }
@@ -292,8 +294,8 @@ export class BrushStroke implements Stroke {
       this.#tilt = remainingPath[i + 1]!;
       walk.segment(remainingPath, i);
     }
-    // Until the pointer moves, the preview is a single dot. If the stroke begins thin (`#tapers`), no dot is shown,
-    // because it would be too thick and disappear with the first movement.
+    // Until the pointer moves, the preview is a single dot. If the stroke begins thin, no dot is shown, because it
+    // would be too thick and disappear with the first movement.
     if (remainingPath.length === 1 && this.free.length === 1 && !this.#tapers)
       this.#dot(last, random, previewDabs);
     this.#picture.addTail(previewDabs);

@@ -58,7 +58,8 @@ function amplitude(property: EvaluatedProperty, [sought]: Value[]): Value {
   const id = isNameOrNumber ? expression?.layers?.[callText("amplitude", sought)] : undefined;
   const found =
     id === undefined ? amplitudeLayer(property, sought) : (layerIn(scope.layers, id) ?? App.findLayer(id));
-  // A deleted layer may still be in a hidden copy of its composition.
+  // After a cut, hidden copies of layers remain (`dormant`), also if the user deletes the layers. Expressions can't use
+  // them.
   if (!found || found.rt.dormant) return fail("Không có lớp biên độ trong bố cục");
   return App.Amplitude?.valueAt(found.id, time, layer) ?? 0;
 }

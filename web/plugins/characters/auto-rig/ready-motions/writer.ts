@@ -131,11 +131,12 @@ export class MotionWriter {
     if (!this.written.has(key)) for (const field of ["mb", "md", "mo"] as const) delete key[field];
     this.written.add(key);
     this.count++;
-    // Motions of the kind "outHold" hold an arm up.
+    // Motions of the kind "outHold" hold an arm up. The arm must not rise higher if the user makes the motion stronger.
     if (kind === "outHold") this.held.add(key);
     App.MotionStrength?.collect(target, prop, key, this.held.has(key));
   }
 
+  /** Writes the keyframes of a joint that is turned by `angle`, held there, and turned back at the end. */
   #hold(set: (t: number, value: number) => void, base: number, angle: number): void {
     const { t0, t1, ramp, outro, amplitude } = this.course;
     const lower = outro || ramp;

@@ -162,7 +162,8 @@ export const applying: Applying = {
     for (const clip of selected) {
       const data = compIn(clip);
       const skeletons = data?.layers.filter(isSkeleton) ?? [];
-      // A figure that the user has drawn has no `libId`, but saving a motion links its skeleton to the library item.
+      // If the user has drawn the figure in this project and then saved a motion of it in the library, only the
+      // skeleton has the `libId` of the library item.
       const linked = skeletons.find(({ libId }) => libId === id);
       const isFromLibrary = clip.libId === id || data?.comp.libId === id;
       const found = linked ?? (isFromLibrary ? skeletons[0] : undefined);

@@ -22,8 +22,9 @@ type Size = readonly [w: number, h: number];
 interface Cut {
   /** The strokes on both sides of the cut. */
   sides: [Item[], Item[]];
-  /** The x coordinate of a vertical cut, or the y coordinate of a horizontal one. */
+  /** Where the region is cut: the x coordinate of a vertical cut, or the y coordinate of a horizontal one. */
   at: number;
+  /** How unsuitable the cut is, for example because it is far from the middle of the region. */
   cost: number;
 }
 

@@ -10,8 +10,9 @@ const DEFAULT_FPS = 30;
 export const fpsOf = ({ comp }: CompData): number => (Number.isFinite(comp.fps) && comp.fps) || DEFAULT_FPS;
 
 /**
- * A layer that shows one of several pictures at a time, such as mouth shapes, and its exported record. The keyframes
- * that show and hide the pictures are added when all compositions have been read.
+ * A layer that shows one of several pictures at a time, such as mouth shapes, and the record that describes this layer
+ * in the exported file. The keyframes that show and hide the pictures are added at the end of the export, when all
+ * compositions have been converted.
  */
 export interface SwitchJob {
   job: LayerJob;

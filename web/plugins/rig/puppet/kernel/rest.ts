@@ -15,7 +15,10 @@ export type Rule = (points: Points, pins: Pins, into: Output) => Output;
 
 const STEPS = 12;
 const EXACT_PX = 1e-3;
-/** Distance of the neighbouring points that show how the picture is rotated and stretched at a point. */
+/**
+ * To find out how the picture is rotated and stretched at a point, two neighbouring points are moved too. This is their
+ * distance from the point.
+ */
 const PROBE_PX = 0.5;
 /**
  * Where the pins squeeze the picture to less than this fraction of its area, the picture's rotation can't be measured

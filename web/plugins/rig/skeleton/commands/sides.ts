@@ -19,8 +19,8 @@ const MATRIX_TOLERANCE = 1e-6;
 /** Runs `work`, which attaches layers to other bones, and moves the layers back to where their pictures were. */
 export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
   const movableLayers = App.project.layers.filter((layer) => !isSkel(layer) && !layer.locked);
-  // A bone moves its layers over time, so a layer that gets attached can keep its old place only at one moment.
-  // `attachTimes` contains this time for each layer.
+  // A layer moves with the bone to which it gets attached, so its picture can stay in its old place at only one time.
+  // `attachTimes` contains this time.
   const attachTimes = new Map(movableLayers.map((layer) => [layer, placeMoment(layer)]));
   const placeOf = (layer: Layer) => {
     const t = momentOf(layer);

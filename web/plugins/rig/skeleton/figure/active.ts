@@ -15,8 +15,8 @@ export function attachedTo(skeleton: Layer): (item: { bone?: { s: string } | und
 }
 
 /**
- * Returns the skeletons that move the layer, its parents or its shape groups. A skeleton belongs to itself. Of a
- * skeleton that was cut into several clips, returns the clip at the playhead.
+ * Returns the skeletons that move the layer, its parents or its shape groups. If the layer itself is a skeleton, it is
+ * included. If a skeleton was cut into several clips, the one at the playhead is returned.
  */
 export function skeletonsOf(layer: Layer): Layer[] {
   const { time } = App.state;
