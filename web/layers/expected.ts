@@ -32,7 +32,7 @@ function secondsUntil({ start, dur }: Layer, t: number, duration: number): numbe
   const afterEnd = duration + start - t;
   return Math.max(
     MIN_SECONDS_IF_HIDDEN,
-    Engine.playing || Engine.exporting ? afterEnd : Math.min(past, afterEnd),
+    Engine.playing || Engine.exporting ? afterEnd : Math.min(secondsSinceEnd, afterEnd),
   );
 }
 

@@ -81,7 +81,7 @@ const MAX_LATE_SECONDS = 1;
  */
 function unindexed(element: HTMLMediaElement): Original | null {
   const original = awaiting.get(element);
-  if (!original || !playsOriginal(element, original.src)) return null;
+  if (!original || !playsFileOrExcerpt(element, original.src)) return null;
   // In MP4 files, browsers jump to a moment less than a tenth of a second from the wanted one. Hearing that is better
   // than waiting in silence for an exact copy.
   return /\/(mp4|quicktime)$/.test(original.file.type) ? null : original;

@@ -63,7 +63,7 @@ function adaptableChildren(layer: Layer): Layer[] | null {
   if (!isPlain(layer, fields, (prop) => !INDEPENDENT.includes(prop))) return null;
   const all = Project.allLayers();
   const pieces = all.filter((other) => other === layer || (layer.pieceOf && other.pieceOf === layer.pieceOf));
-  const needsAnyPiece = (other: Layer) => pieces.some(({ id }) => neededBy(other).has(id));
+  const needsAnyPiece = (other: Layer) => pieces.some(({ id }) => requiredLayerIds(other).has(id));
   const children = all.filter(({ parent }) => pieces.some(({ id }) => id === parent));
   // Children of a cut clip belong to all of its pieces, but only one piece would get more pixels. And saved motions
   // of characters contain positions relative to the parent, which can't be adapted.

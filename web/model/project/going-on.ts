@@ -117,7 +117,7 @@ function spanOf(keys: ReadonlySet<Keyframe>): { from: number; to: number } {
 }
 
 /** Options for copying a movement, such as walking, to the later parts of a cut clip. */
-interface GoOnOptions {
+interface ContinueOptions {
   /**
    * New end of the movement in seconds, if the user is slowing the movement down. Otherwise the movement ends at its
    * last keyframe.

@@ -81,7 +81,7 @@ function parentsOf(layer: Layer, t: number): Carrier[] {
  */
 function carriersOf(layer: Layer, t: number): Carrier[] {
   const parents = parentsOf(layer, t);
-  const known = new Set(parents.map(({ clip }) => clip));
+  const parentClips = new Set(parents.map(({ clip }) => clip));
   // A layer can have a parent and be attached to a bone at the same time. The bone only moves the layer once it has
   // no parent. As this function is called before the parent is removed, include the bone's skeleton.
   const boneOwner = frameSources.first((source) => source.carrier(layer));
