@@ -21,7 +21,10 @@ const NEW_ALPHA = 8 * SMALL_ERRORS;
 /** Repeats the last pixel once. The next four values repeat it two to five times. */
 const SHORT_RUN = NEW_ALPHA + SMALL_ERRORS;
 const MAX_SHORT_RUN = 5;
-/** Repeats the last pixel more than five times. The number follows in groups of seven bits, the lowest first. */
+/**
+ * First byte of a run in which the last pixel is repeated more than five times. The number of repetitions follows in
+ * groups of seven bits, the lowest first.
+ */
 const RUN = SHORT_RUN + MAX_SHORT_RUN;
 /** First byte of a pixel from the table of recent pixels. Its place in the table follows. */
 const RECENT = RUN + 1;
@@ -29,7 +32,7 @@ const RECENT = RUN + 1;
 const LARGE_ERRORS = RUN + 2;
 /** First byte of an opaque pixel. Its red, green and blue follow. */
 const OPAQUE = RUN + 3;
-/** First byte of a pixel whose four channels follow unchanged. */
+/** First byte of any other pixel. Its four channels follow, a byte each. */
 const PIXEL = RUN + 4;
 
 const MAX_BYTES_PER_PIXEL = 5;

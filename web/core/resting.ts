@@ -20,23 +20,24 @@ declare module "./events" {
  * Reading this field ends the rest: the reader may paint on the bitmap, and the compressed pixels would then be
  * outdated.
  */
-interface RestState {
+interface RestingState {
   /** Null while the pixels are still being compressed. `bitmap` is set then. */
   packed: PackedBitmap | null;
   /** The decompressed bitmap, while it is kept only for reading. */
   bitmap?: Bitmap;
   /**
-   * The bitmap that was unpacked last, as long as other code still uses it. It is then used again, so that a drawing
-   * never has two bitmaps and no paint is lost.
+   * The bitmap that was last decompressed for reading, while other code still uses it. The next reader gets the same
+   * bitmap, so that a drawing never has two.
    */
   last?: WeakRef<Bitmap>;
-  /** Time of the last use of the bitmap, in milliseconds. */
-  readAt: number;
+  /** When the bitmap was last read, in milliseconds of `performance.now()`. */
+  lastReadAt: number;
 }
 
-const rests = new WeakMap<BitmapOwner, RestState>();
+/** The states of all resting drawings. */
+const restingStates = new WeakMap<BitmapOwner, RestingState>();
 
-function bitmapOf(rest: RestState): Bitmap {
+function bitmapOf(rest: RestingState): Bitmap {
   if (rest.bitmap) return rest.bitmap;
   rest.bitmap = rest.last?.deref() ?? unpackBitmap(rest.packed!);
   App.emit("bitmap:unpacked");
@@ -48,18 +49,18 @@ function bitmapOf(rest: RestState): Bitmap {
  * field again.
  */
 function setCanvas(owner: BitmapOwner, value: Bitmap | undefined): void {
-  rests.delete(owner);
+  restingStates.delete(owner);
   Object.defineProperty(owner, "canvas", { value, writable: true, enumerable: true, configurable: true });
 }
 
-function endRest(owner: BitmapOwner, rest: RestState): Bitmap {
+function endRest(owner: BitmapOwner, rest: RestingState): Bitmap {
   const bitmap = bitmapOf(rest);
   setCanvas(owner, bitmap);
   return bitmap;
 }
 
-function startRest(owner: BitmapOwner, rest: RestState): void {
-  rests.set(owner, rest);
+function startRest(owner: BitmapOwner, rest: RestingState): void {
+  restingStates.set(owner, rest);
   Object.defineProperty(owner, "canvas", {
     get: () => endRest(owner, rest),
     set: (value: Bitmap | undefined) => setCanvas(owner, value),
@@ -73,7 +74,7 @@ function startRest(owner: BitmapOwner, rest: RestState): void {
  * reading, or that was freed but is still in use, the compressed pixels are outdated. The bitmap then stays in memory.
  */
 export function keepPainted(owner: BitmapOwner): void {
-  const rest = rests.get(owner);
+  const rest = restingStates.get(owner);
   if (rest?.bitmap ?? rest?.last?.deref()) endRest(owner, rest!);
 }
 
@@ -82,7 +83,7 @@ export function keepPainted(owner: BitmapOwner): void {
  * bitmap.
  */
 export const layToRest = (owner: BitmapOwner, packed: PackedBitmap): void =>
-  startRest(owner, { packed, readAt: Number.NEGATIVE_INFINITY });
+  startRest(owner, { packed, lastReadAt: Number.NEGATIVE_INFINITY });
 
 /**
  * Compresses the owner's bitmap with the function `pack`, which returns null if that isn't possible. If other code asks
@@ -95,10 +96,10 @@ export async function packAndRest(
   pack: (bitmap: Bitmap) => Promise<PackedBitmap | null>,
 ): Promise<boolean> {
   const bitmap = owner.canvas!;
-  const rest: RestState = { packed: null, bitmap, readAt: Number.NEGATIVE_INFINITY };
+  const rest: RestingState = { packed: null, bitmap, lastReadAt: Number.NEGATIVE_INFINITY };
   startRest(owner, rest);
   const packed = await pack(bitmap).catch(() => null);
-  if (rests.get(owner) !== rest) return true;
+  if (restingStates.get(owner) !== rest) return true;
   rest.packed = packed;
   if (!packed) endRest(owner, rest);
   return packed !== null;
@@ -109,26 +110,26 @@ export async function packAndRest(
  * is compressed to save memory, its bitmap is decompressed only for a while. It needn't be compressed again afterwards.
  */
 export function readBitmap(owner: BitmapOwner): Bitmap | undefined {
-  const rest = rests.get(owner);
+  const rest = restingStates.get(owner);
   if (!rest) return owner.canvas;
-  rest.readAt = performance.now();
+  rest.lastReadAt = performance.now();
   return bitmapOf(rest);
 }
 
 /** Lets the browser free a bitmap that was decompressed only for reading, as soon as no other code uses it. */
 export function releaseBitmap(owner: BitmapOwner): void {
-  const rest = rests.get(owner);
+  const rest = restingStates.get(owner);
   if (!rest?.packed || !rest.bitmap) return;
   rest.last = new WeakRef(rest.bitmap);
   rest.bitmap = undefined;
 }
 
 /** If the bitmap of a drawing was compressed to save memory, returns the compressed pixels; otherwise null. */
-export const packedOf = (owner: BitmapOwner): PackedBitmap | null => rests.get(owner)?.packed ?? null;
+export const packedOf = (owner: BitmapOwner): PackedBitmap | null => restingStates.get(owner)?.packed ?? null;
 
-/** Returns the bitmap if it takes up memory now. It must not be changed. */
+/** Returns the bitmap if it is in memory and not compressed. The caller may read the bitmap, but not paint on it. */
 export function bitmapInMemory(owner: BitmapOwner): Bitmap | undefined {
-  const rest = rests.get(owner);
+  const rest = restingStates.get(owner);
   return rest ? rest.bitmap : owner.canvas;
 }
 
@@ -144,4 +145,4 @@ export function bitmapBytes(owner: BitmapOwner): number {
 
 /** Returns how many milliseconds ago the bitmap of a compressed drawing was last used. */
 export const msSinceRead = (owner: BitmapOwner): number =>
-  performance.now() - (rests.get(owner)?.readAt ?? Number.NEGATIVE_INFINITY);
+  performance.now() - (restingStates.get(owner)?.lastReadAt ?? Number.NEGATIVE_INFINITY);

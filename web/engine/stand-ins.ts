@@ -40,8 +40,8 @@ const SAME_TIME_SECONDS = 0.001;
 const IDLE_MS = 5000;
 
 /**
- * The players of each clip that was shown at several of its times at once, and so needed more than one player. The key
- * is the runtime data of the clip's layer, which is also the first player.
+ * The players of each clip that had to show several of its moments at once. The key is the runtime data of the clip's
+ * layer, and the first player in the list uses the same runtime data.
  */
 const players = new Map<LayerRuntime, Player[]>();
 
@@ -142,7 +142,10 @@ export function standInAt(layer: Layer, t: number): Layer {
   return withRuntime(layer, nearest.rt);
 }
 
-/** Returns the runtime data of all layers, and of the copies (stand-ins) that show the same clips at other times. */
+/**
+ * Returns the runtime data of all layers and of all stand-ins. The first player of a clip is its layer itself and no
+ * stand-in, so `slice(1)` leaves it out.
+ */
 export const allRuntimes = (): LayerRuntime[] => [
   ...Project.allLayers().flatMap(({ rt }) => rt ?? []),
   ...[...players.values()].flatMap((all) => all.slice(1).map(({ rt }) => rt)),

@@ -10,10 +10,7 @@ let lead = 0;
 /** When the clock was last read, in milliseconds of `performance.now()`. */
 let clockReadAt = 0;
 
-/**
- * If the number of seconds by which sound must be played before its picture changes by less than this, playback isn't
- * interrupted.
- */
+/** If `lead` changes by less than this many seconds, playback isn't interrupted. */
 const SMALL_CHANGE_SECONDS = 0.05;
 
 /** Whether sound is played before its picture now. */

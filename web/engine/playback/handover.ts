@@ -10,7 +10,7 @@ type Clip = readonly [Layer, ClipOccurrence];
  * end.
  */
 const MAX_SECONDS_AFTER_END = 0.15;
-/** Two pieces go on with the same recording if their times in its file differ by less than this many seconds. */
+/** Two pieces play the same place of a recording if their times in its file differ by less than this many seconds. */
 const SAME_PLACE_SECONDS = 0.002;
 /** Two pieces are equally loud if their gains differ by less than this. Otherwise the change must be heard at the cut. */
 const SAME_GAIN = 0.01;

@@ -6,7 +6,7 @@ import type { Layer } from "../../core/records";
  */
 const LEAD_SECONDS = 0.045;
 const MAX_DELAY_SECONDS = 1;
-/** Slow sound begins late by this many seconds of its file, since browsers first collect what they are going to stretch. */
+/** To slow down a sound, browsers first collect this many seconds of it. So slow sound begins late. */
 const COLLECTED_SECONDS = 0.025;
 
 /** Returns how many seconds after its start an element that plays at this speed begins to advance. */

@@ -9,8 +9,8 @@ import { turnUpright, uprightSize } from "../decode/turn";
 const MAX_SIDE = 960;
 
 /**
- * Weights of red and blue in the brightness, by the name of the frame's colour matrix. Frames without a matrix are HD:
- * for SD films without colour data, the decoder is told the colours beforehand, and its frames name them.
+ * Weights of red and blue in the brightness, by the name of the frame's colour matrix. A frame that names no matrix is
+ * from an HD film, because SD films always name theirs: the decoder gets it beforehand if the file lacks it.
  */
 const LUMA_WEIGHTS: Record<string, [red: number, blue: number]> = {
   bt709: [0.2126, 0.0722],

@@ -14,8 +14,8 @@ interface LowestLayers {
   /** Number of layers that the cached picture contains. */
   count: number;
   /**
-   * Number of frames in which more layers were unchanged than the cached picture contains. After some such frames, a
-   * new picture that contains all unchanged layers is cached.
+   * Number of frames in which further layers, which the cached picture doesn't contain, were unchanged too. After some
+   * such frames, a new picture that contains all unchanged layers is cached.
    */
   waitedFrames: number;
 }

@@ -20,8 +20,8 @@ const PATTERN_SPEEDUP = 100;
 /** Pictures that take more microseconds than this are refused if nested elements are the reason. */
 const MAX_TIME = 20_000_000;
 /**
- * A picture is nested if it takes this many times longer than if everything in its file was shown once. A sheet with
- * thousands of icons doesn't count as nested, even if all icons are copies of one with a shadow.
+ * Nested elements count as the reason if the picture takes more than this many times longer than if each element of its
+ * file were shown only once. A sheet with thousands of icons takes less, even if all icons are copies of one icon.
  */
 const MAX_GROWTH = 10;
 
@@ -62,7 +62,9 @@ function add(sum: Total, { shapes, corners, time, patterns }: Total): void {
   sum.patterns += patterns;
 }
 
-/** An element that can show other elements or be shown by them, together with the simple elements inside it. */
+/**
+ * An element that refers to other elements, or to which others can refer, together with the simple elements inside it.
+ */
 class Group {
   readonly own = nothing();
   readonly inside: Group[] = [];
@@ -171,7 +173,7 @@ class Picture {
   private loading = 0;
   /** Number of elements in the file. */
   private elements = 0;
-  /** Microseconds for drawing the embedded pictures if each of their elements was shown only once. */
+  /** Microseconds that drawing the embedded pictures would take if each element in their files were shown only once. */
   private embeddedOnce = 0;
   private readonly allUsed = new Set<string>();
 
@@ -275,8 +277,9 @@ class Picture {
   }
 
   /**
-   * Adds the time for drawing a pattern, mask and so on. Elements inherit patterns and markers from the element around
-   * them, so these are drawn for all its `shapes` or `corners`.
+   * Adds the time for drawing a pattern, marker, mask or clipping path (`target`) that an element uses. Elements inside
+   * this element inherit its pattern and markers. So a pattern counts for each of the `shapes` in it, and a marker for
+   * each of their `corners`.
    */
   private addUse(sum: Total, target: Group, { shapes, corners }: Pick<Total, "shapes" | "corners">): void {
     const { time, patterns } = this.total(target);

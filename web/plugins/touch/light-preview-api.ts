@@ -26,11 +26,14 @@ export interface TouchPerfApi {
   targetScale(): number;
   /** Whether the user is dragging the timeline's playhead. */
   scrubbing(): boolean;
+  /** Returns the scale at which the viewer draws the composition now. It is 1 except during playback and scrubbing. */
   proxyScale(): number;
+  /** Estimates the memory that the project takes up, in bytes. */
   estimate(): MemoryEstimate;
   /** Frees memory and returns the number of freed bytes. */
   freeMemory(trimHistory?: boolean): number;
   unloadHidden(): void;
+  /** Shows the memory that the project takes up, and warns the user if it is too much. */
   check(): void;
 }
 

@@ -38,8 +38,9 @@ export function noteParts(items: readonly MediaItem[], name: string): void {
 const isPart = (file: Blob): boolean => containers.get(file)?.file !== undefined;
 
 /**
- * Copies media that the user has removed from the project, because undo may bring back their clips. Call this before a
- * project file is replaced from which they may be read. `onCopy` is called with each medium that is copied.
+ * Copies media that the user has removed from the project, because undo may bring back their clips. Call this before
+ * replacing a project file, because these media may be parts of the file. `onCopy` is called with each medium that is
+ * copied.
  */
 export async function keepRemovedMedia(onCopy: (item: MediaItem) => void): Promise<void> {
   for (const item of removedMedia()) {

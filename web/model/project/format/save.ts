@@ -107,7 +107,7 @@ export function sharedJSON(media: MediaMeta[]): ProjectJSON {
  * copies layers that have changed since.
  */
 export function* sharedLayers(): Iterable<{ compId: string; layer: SavedLayer }> {
-  // Hidden copies don't change, so the texts of the last save are still valid.
+  // `allComps` leaves out hidden compositions. These don't change, so their layers needn't be copied again.
   for (const { comp, layers } of Project.allComps())
     for (const layer of [...layers]) yield { compId: comp.id, layer: sharedCopy(layer, comp) };
 }

@@ -17,7 +17,10 @@ export interface NamingCall {
   end: number;
 }
 
-/** Returns the text under which the id of the named layer or composition is stored with the expression. */
+/**
+ * Returns a call in a uniform spelling, such as `comp("A").layer("B")`. Expressions store the ids of the layers and
+ * compositions that they name under these texts.
+ */
 export const callText = (kind: NamingCall["kind"], nameOrNumber: NameOrNumber, inComp?: string): string => {
   const argument = typeof nameOrNumber === "string" ? `"${nameOrNumber}"` : (nameOrNumber ?? "");
   return inComp === undefined ? `${kind}(${argument})` : `comp("${inComp}").${kind}(${argument})`;
@@ -42,8 +45,8 @@ function tokensOf(text: string): Token[] {
 }
 
 /**
- * Returns the composition whose layer is named by the call at position `i` of the tokens: its name, or undefined for the
- * expression's own composition. Returns null if this isn't known before the script runs.
+ * Returns the name of the composition in which the call at `tokens[i]` looks for its layer. Returns undefined for the
+ * expression's own composition, and null if the name isn't known before the script runs.
  */
 function compBefore(tokens: readonly Token[], i: number): string | undefined | null {
   const [comp, , name] = tokens.slice(Math.max(0, i - 5), i);

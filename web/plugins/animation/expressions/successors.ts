@@ -43,7 +43,10 @@ export interface Reference {
   deleted?: string;
 }
 
-/** The layers that were deleted since the project was opened although expressions name them, by their ids. */
+/**
+ * Layers that were deleted since the project was opened although expressions refer to them. The keys are the layers'
+ * ids.
+ */
 const deletedLayers = new Map<string, Remembered>();
 
 /** Ids of the layers that have replaced deleted ones in expressions, by the ids of the deleted ones. */

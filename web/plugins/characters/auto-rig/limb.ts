@@ -24,7 +24,8 @@ const MAX_JOINT_DEPTH = 0.2;
 const MIN_LENGTH_RATIO = 1.3;
 /**
  * If the centre of an arm or leg almost coincides with its joint on the body, the limb is assumed to hang straight
- * down. The limit is about a tenth of the limb's length: this number times `Spread.along`.
+ * down. This is the greatest distance between them, as a multiple of `Spread.along`. It is about a tenth of the limb's
+ * length.
  */
 const MIN_CENTRE_DISTANCE = 0.3;
 /** Maximum slope at which a limb counts as hanging straight down, in horizontal pixels for each vertical pixel. */

@@ -107,7 +107,7 @@ class PictureComparison {
       .filter(this.#isThere)
       .flatMap((one) => this.#knownAs(one) ?? []);
 
-  /** Whether the edit has moved the picture past a known one. */
+  /** Whether the edit has moved the picture past another one that keyframes may select (a known picture). */
   #isMoved(picture: Picture): boolean {
     const [before, now] = [this.before, this.now].map((pictures) => this.#knownAbove(pictures, picture));
     return has(this.before, picture.id) && before!.length !== now!.length;
