@@ -71,8 +71,8 @@ function storeWriteTime(key: string, at: number): void {
   try {
     localStorage.setItem(TIMES_KEY, JSON.stringify({ ...readWriteTimes(), [key]: at }));
   } catch {
-    // `localStorage` may be full, so the time at which this value was written can't be stored. At the next start, the
-    // backup copy then counts as newer and is restored.
+    // If `localStorage` is full, the write time can't be stored. At the next start, the copy in the database then
+    // counts as newer and replaces the value in `localStorage`.
   }
 }
 

@@ -28,8 +28,8 @@ const NEW_ALPHA = 8 * SMALL_ERRORS;
 const SHORT_RUN = NEW_ALPHA + SMALL_ERRORS;
 const MAX_SHORT_RUN = 5;
 /**
- * This byte means that the last pixel is repeated more than five times. The number of repetitions follows in groups
- * of seven bits, the lowest first.
+ * First byte of a run in which the last pixel is repeated more than five times. The number of repetitions follows in
+ * groups of seven bits, the lowest first.
  */
 const RUN = SHORT_RUN + MAX_SHORT_RUN;
 /** First byte of a pixel from the table of recent pixels. Its place in the table follows. */
@@ -38,7 +38,7 @@ const RECENT = RUN + 1;
 const LARGE_ERRORS = RUN + 2;
 /** First byte of an opaque pixel whose red, green and blue follow unchanged, in three bytes. */
 const OPAQUE = RUN + 3;
-/** First byte of a pixel whose four channels follow unchanged. */
+/** First byte of any other pixel. Its four channels follow, a byte each. */
 const PIXEL = RUN + 4;
 
 const MAX_BYTES_PER_PIXEL = 5;

@@ -15,7 +15,7 @@ const REASONS: [names: string[], part: string | null, reason: string][] = [
   // A newer version of the program has converted the browser's database. It runs in another window, or the user has
   // gone back to an older version.
   [["VersionError"], null, "dữ liệu đã được chuyển sang bản Kivrel mới hơn, hãy mở bản mới nhất"],
-  // A new version of the program has replaced the file on the server, or there is no network.
+  // A part of the program can't be loaded: the server only has the files of a newer version, or there is no network.
   [[], "dynamically imported module", "chưa tải được một phần của chương trình: hãy lưu rồi tải lại trang"],
   [[], "failed to fetch", "mất kết nối với cửa sổ Kivrel"],
 ];

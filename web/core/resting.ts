@@ -20,25 +20,26 @@ declare module "./events" {
  * gets an unpacked bitmap. As this code may paint on the bitmap, the compressed pixels are then discarded, and the
  * drawing no longer rests.
  */
-interface CompressedDrawing {
+interface RestingState {
   /** Null while the pixels are still being compressed. `bitmap` is set then. */
   packed: PackedBitmap | null;
   /** The decompressed bitmap, while it is kept only for reading. */
   bitmap?: Bitmap;
   /**
-   * The bitmap that was decompressed last, if other code may still use it. The drawing then gets this bitmap back
-   * instead of a second one, so that no paint on it is lost.
+   * The bitmap that was last decompressed for reading, while other code still uses it. The next reader gets the same
+   * bitmap, so that a drawing never has two.
    */
-  latestBitmap?: WeakRef<Bitmap>;
-  /** Time of the last use of the bitmap, in milliseconds. */
-  readAt: number;
+  last?: WeakRef<Bitmap>;
+  /** When the bitmap was last read, in milliseconds of `performance.now()`. */
+  lastReadAt: number;
 }
 
-const compressedDrawings = new WeakMap<BitmapOwner, CompressedDrawing>();
+/** The states of all resting drawings. */
+const restingStates = new WeakMap<BitmapOwner, RestingState>();
 
-function bitmapOf(state: CompressedDrawing): Bitmap {
-  if (state.bitmap) return state.bitmap;
-  state.bitmap = state.latestBitmap?.deref() ?? unpackBitmap(state.packed!);
+function bitmapOf(rest: RestingState): Bitmap {
+  if (rest.bitmap) return rest.bitmap;
+  rest.bitmap = rest.last?.deref() ?? unpackBitmap(rest.packed!);
   App.emit("bitmap:unpacked");
   return state.bitmap;
 }
@@ -48,18 +49,18 @@ function bitmapOf(state: CompressedDrawing): Bitmap {
  * drawing.
  */
 function setCanvas(owner: BitmapOwner, value: Bitmap | undefined): void {
-  compressedDrawings.delete(owner);
+  restingStates.delete(owner);
   Object.defineProperty(owner, "canvas", { value, writable: true, enumerable: true, configurable: true });
 }
 
-function decompress(owner: BitmapOwner, state: CompressedDrawing): Bitmap {
-  const bitmap = bitmapOf(state);
+function endRest(owner: BitmapOwner, rest: RestingState): Bitmap {
+  const bitmap = bitmapOf(rest);
   setCanvas(owner, bitmap);
   return bitmap;
 }
 
-function startRest(owner: BitmapOwner, state: CompressedDrawing): void {
-  compressedDrawings.set(owner, state);
+function startRest(owner: BitmapOwner, rest: RestingState): void {
+  restingStates.set(owner, rest);
   Object.defineProperty(owner, "canvas", {
     get: () => decompress(owner, state),
     set: (value: Bitmap | undefined) => setCanvas(owner, value),
@@ -73,8 +74,8 @@ function startRest(owner: BitmapOwner, state: CompressedDrawing): void {
  * compressed pixels are outdated. The owner then keeps this bitmap and discards the compressed pixels.
  */
 export function keepPainted(owner: BitmapOwner): void {
-  const state = compressedDrawings.get(owner);
-  if (state?.bitmap ?? state?.latestBitmap?.deref()) decompress(owner, state!);
+  const rest = restingStates.get(owner);
+  if (rest?.bitmap ?? rest?.last?.deref()) endRest(owner, rest!);
 }
 
 /**
@@ -82,7 +83,7 @@ export function keepPainted(owner: BitmapOwner): void {
  * bitmap.
  */
 export const layToRest = (owner: BitmapOwner, packed: PackedBitmap): void =>
-  startRest(owner, { packed, readAt: Number.NEGATIVE_INFINITY });
+  startRest(owner, { packed, lastReadAt: Number.NEGATIVE_INFINITY });
 
 /**
  * Replaces the owner's bitmap by compressed pixels, as `layToRest` does. The function `pack` compresses the bitmap, or
@@ -96,12 +97,12 @@ export async function packAndRest(
   pack: (bitmap: Bitmap) => Promise<PackedBitmap | null>,
 ): Promise<boolean> {
   const bitmap = owner.canvas!;
-  const state: CompressedDrawing = { packed: null, bitmap, readAt: Number.NEGATIVE_INFINITY };
-  startRest(owner, state);
+  const rest: RestingState = { packed: null, bitmap, lastReadAt: Number.NEGATIVE_INFINITY };
+  startRest(owner, rest);
   const packed = await pack(bitmap).catch(() => null);
-  if (compressedDrawings.get(owner) !== state) return true;
-  state.packed = packed;
-  if (!packed) decompress(owner, state);
+  if (restingStates.get(owner) !== rest) return true;
+  rest.packed = packed;
+  if (!packed) endRest(owner, rest);
   return packed !== null;
 }
 
@@ -110,28 +111,27 @@ export async function packAndRest(
  * is compressed to save memory, its bitmap is decompressed only for a while. It needn't be compressed again afterwards.
  */
 export function readBitmap(owner: BitmapOwner): Bitmap | undefined {
-  const state = compressedDrawings.get(owner);
-  if (!state) return owner.canvas;
-  state.readAt = performance.now();
-  return bitmapOf(state);
+  const rest = restingStates.get(owner);
+  if (!rest) return owner.canvas;
+  rest.lastReadAt = performance.now();
+  return bitmapOf(rest);
 }
 
 /** Lets the browser free a bitmap that was decompressed only for reading, as soon as no other code uses it. */
 export function releaseBitmap(owner: BitmapOwner): void {
-  const state = compressedDrawings.get(owner);
-  if (!state?.packed || !state.bitmap) return;
-  state.latestBitmap = new WeakRef(state.bitmap);
-  state.bitmap = undefined;
+  const rest = restingStates.get(owner);
+  if (!rest?.packed || !rest.bitmap) return;
+  rest.last = new WeakRef(rest.bitmap);
+  rest.bitmap = undefined;
 }
 
 /** If the bitmap of a drawing was compressed to save memory, returns the compressed pixels; otherwise null. */
-export const packedOf = (owner: BitmapOwner): PackedBitmap | null =>
-  compressedDrawings.get(owner)?.packed ?? null;
+export const packedOf = (owner: BitmapOwner): PackedBitmap | null => restingStates.get(owner)?.packed ?? null;
 
-/** Returns the bitmap if it takes up memory now. It must not be changed. */
+/** Returns the bitmap if it is in memory and not compressed. The caller may read the bitmap, but not paint on it. */
 export function bitmapInMemory(owner: BitmapOwner): Bitmap | undefined {
-  const state = compressedDrawings.get(owner);
-  return state ? state.bitmap : owner.canvas;
+  const rest = restingStates.get(owner);
+  return rest ? rest.bitmap : owner.canvas;
 }
 
 /** Returns the size of the owner's bitmap, without decompressing the bitmap. */
@@ -146,4 +146,4 @@ export function bitmapBytes(owner: BitmapOwner): number {
 
 /** Returns how many milliseconds ago the bitmap of a compressed drawing was last used. */
 export const msSinceRead = (owner: BitmapOwner): number =>
-  performance.now() - (compressedDrawings.get(owner)?.readAt ?? Number.NEGATIVE_INFINITY);
+  performance.now() - (restingStates.get(owner)?.lastReadAt ?? Number.NEGATIVE_INFINITY);

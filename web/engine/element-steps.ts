@@ -3,7 +3,7 @@ import { noteStep } from "../core/movement";
 /** Milliseconds between two looks at how many pictures an element has decoded. */
 const LOOK_INTERVAL_MS = 250;
 
-/** Events that tell that an element has read or found something. */
+/** Events that tell that an element has loaded data or finished a seek. */
 const STEP_EVENTS = ["progress", "loadedmetadata", "durationchange", "loadeddata", "seeked"];
 
 const decodedPictures = (element: HTMLMediaElement): number =>

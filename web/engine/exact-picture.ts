@@ -24,9 +24,8 @@ const SAME_START_SECONDS = 0.0006;
 /** Milliseconds between two checks of which picture an element shows. */
 const CHECK_INTERVAL_MS = 20;
 /**
- * After this many checks, a picture counts as missing. The browser reports the end of a seek before the picture is
- * there. The checks are counted instead of the time, because a busy computer needs longer for the picture and checks
- * less often.
+ * After a seek, the program looks at the video again and again until the expected picture is there. After this many
+ * looks, the picture counts as missing. Looks are counted instead of time, because a busy computer needs longer.
  */
 const MAX_CHECKS_FOR_EXPECTED = 250;
 /**
@@ -102,21 +101,22 @@ const MISSED_SECONDS = 0.005;
  * it is known that this is the case for the element's film.
  */
 export function watchReach(video: HTMLVideoElement, onFound: () => void): void {
-  let wanted = 0;
+  let requested = 0;
   const arrive = async () => {
     const { currentSrc } = video;
-    if (video.currentTime < wanted + MISSED_SECONDS) return;
+    if (video.currentTime < requested + MISSED_SECONDS) return;
     const earliest = await earliestTime(currentSrc);
-    if (earliest <= wanted || video.currentSrc !== currentSrc) return;
+    if (earliest <= requested || video.currentSrc !== currentSrc) return;
     noteEarliestTime(video, earliest);
     onFound();
   };
   video.addEventListener("emptied", () => {
-    wanted = 0;
+    requested = 0;
   });
-  // Until the seek has finished, `currentTime` is the wanted time.
+  // While the element seeks, `currentTime` is the requested time. Afterwards it is the time that the element has
+  // reached.
   video.addEventListener("seeking", () => {
-    wanted = video.currentTime;
+    requested = video.currentTime;
   });
   for (const event of ["loadeddata", "seeked"])
     video.addEventListener(event, () => void arrive().catch(() => {}));
@@ -194,8 +194,8 @@ async function seekTo(video: HTMLVideoElement, t: number, limit: number): Promis
   if (video.readyState >= 2 && !video.seeking && isSamePicture(oldPictureStart, begin)) return true;
   video.currentTime = target;
   if (!(await nextEvent(video, "seeked", limit))) return false;
-  // A video that showed no picture before the seek may first load the picture of its old time. This picture must not
-  // be taken for the new one.
+  // A video that showed no picture before the seek may first show the picture of the time before the seek.
+  // `awaitPicture` must not take that picture for the new one.
   return awaitPicture(video, begin, oldPictureStart ?? shownPictureStart(video));
 }
 

@@ -77,11 +77,12 @@ export function reachableTime(element: HTMLMediaElement, time: number): number {
   return earliest;
 }
 
-/** Returns the time to which the element should seek, if the element can't seek there; otherwise undefined. */
+/** If the element can't show the time that was requested last, returns this time; otherwise undefined. */
 export const unreachedTime = (element: HTMLMediaElement): number | undefined => unreachedTimes.get(element);
 
 /** The time in seconds to which each element seeks next, after its running seek. */
 const nextSeeks = new WeakMap<HTMLMediaElement, number>();
+/** Elements for which `runSeeks` is running. */
 const seekingInTurn = new WeakSet<HTMLMediaElement>();
 /** When each element began its last seek. */
 const seekStarts = new WeakMap<HTMLMediaElement, number>();

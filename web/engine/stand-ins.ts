@@ -37,8 +37,8 @@ const SAME_TIME_SECONDS = 0.001;
 const IDLE_MS = 5000;
 
 /**
- * The players of each clip that needs several of them, because its composition is nested several times and shows
- * different moments of the clip. The key is the runtime data of the clip's layer, which is also the first player.
+ * The players of each clip that had to show several of its moments at once. The key is the runtime data of the clip's
+ * layer, and the first player in the list uses the same runtime data.
  */
 const players = new Map<LayerRuntime, Player[]>();
 
@@ -145,7 +145,10 @@ export function standInAt(layer: Layer, t: number): Layer {
   return withRuntime(layer, nearest.rt);
 }
 
-/** Returns the runtime data of all layers, and of the copies (stand-ins) that show the same clips at other times. */
+/**
+ * Returns the runtime data of all layers and of all stand-ins. The first player of a clip is its layer itself and no
+ * stand-in, so `slice(1)` leaves it out.
+ */
 export const allRuntimes = (): LayerRuntime[] => [
   ...Project.allLayers().flatMap(({ rt }) => rt ?? []),
   ...[...players.values()].flatMap((all) => all.slice(1).map(({ rt }) => rt)),

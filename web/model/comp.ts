@@ -74,9 +74,9 @@ export const unknownLayersIn = ({ aside }: Composition): Layer[] =>
   (aside ?? []).map(({ layer }) => layer as Layer);
 
 /**
- * Call this before changing the layers of a composition that may be a hidden copy. A hidden copy then gets a new list
- * of layers. Undo relies on this: as long as the list is the same, undo treats its layers as unchanged, because
- * comparing them would slow down every edit of a project with many cuts.
+ * Call this before changing the layers of a composition that may be hidden. Hidden compositions keep what a cut has
+ * removed. Comparing their layers at each edit would be slow, so undo treats the layers as unchanged as long as the
+ * list of layers is the same object. This function replaces the list, so that undo notices the change.
  */
 export function willChangeHidden(data: CompData): void {
   if (data.comp.hidden) data.layers = [...data.layers];

@@ -129,9 +129,9 @@ function runInComp<T>(compId: string, time: number, work: () => T): T {
 }
 
 /**
- * Returns the open composition and the playhead's time, to which the results of slow work are added later. Call this at
- * once when the user presses, drops or chooses something, and use the result after every `await`: the user may have
- * opened something else meanwhile.
+ * Returns the open composition and the playhead's time, as the place for something that is ready only later, such as an
+ * imported file. Call this at once when the user presses, drops or chooses something, and use the result after every
+ * `await`: the user may have opened something else meanwhile.
  */
 export function currentDestination(): Destination {
   const { mark, openId: compId } = App.project;

@@ -158,8 +158,8 @@ export interface CopiedLayers {
  */
 export function relateCopies(groups: readonly CopiedLayers[], outside: RefMaps, piece = false): void {
   const everyone = groups.flatMap(({ layers }) => layers);
-  // Older files may contain the same layer id in two compositions. So the layer to which a reference leads is first
-  // looked up in the composition of the reference, and only then in all others (`anywhere`).
+  // Older files may contain the same layer id in two compositions. So a layer is first looked up among the copies from
+  // the same composition, and only then among all copies (`anywhere`).
   const anywhere = (id: string) => groups.find(({ ids }) => ids.has(id))?.ids.get(id);
   renewIds(everyone);
   for (const { layers, ids, comp } of groups) {
@@ -254,7 +254,8 @@ export function passRefsOn(
   for (const { comp, layers, ids } of comps) {
     const users = among ? layers.filter((layer) => among.has(layer)) : layers;
     const added = (id: string) => (ids.has(id) && !ids.has(joined.get(id)!) ? undefined : joined.get(id));
-    // The old and new layers themselves need no change: layers that were copied together refer to each other already.
+    // Leave out the old and new layers themselves (`related`): if they were copied together, they refer to each other
+    // already.
     for (const layer of joined.size ? users.filter(({ id }) => !related.has(id)) : [])
       refs.each((def) => def.spread?.(layer, added));
     if (!replaced.size) continue;
@@ -297,6 +298,7 @@ export function requiredLayerIds(layer: Layer): Set<string> {
 export function leadersOf(layer: Layer): Set<string> {
   const ids = new Set<string>();
   const collect: RefVisitor = (_, id, ifUncopied) => {
+    // Only the references of expressions and of layers that follow a sound have this rule.
     if (ifUncopied === "namesake") ids.add(id);
     return id;
   };

@@ -38,7 +38,10 @@ const changeOf = (kind: keyof Values, before: readonly Values[], after: readonly
     return sum + Math.hypot(...[old[kind]].flat().map((value, axis) => Number(now[axis]) - Number(value)));
   }, 0);
 
-/** Returns what determines the property instead of its keyframes, such as an expression, as text for a message. */
+/**
+ * Returns the name of what changes the drawn value of a property in spite of its keyframes, such as an expression. Used
+ * in a message.
+ */
 function causeOfValue(layer: Layer, prop: Prop): string {
   const [drawn] = STATE_FIELDS[prop];
   const cause = stateModifiers.first(
@@ -51,7 +54,8 @@ function causeOfValue(layer: Layer, prop: Prop): string {
  * Call this before layers are changed, and the returned function afterwards. It tells the user if a layer looks as before,
  * because something else determines the changed property: an expression, for example.
  *
- * `times`: times at which the layers are compared. `unmoved` says what the layer doesn't do, as in "không dời theo tay kéo".
+ * `times`: times at which the layers are compared. `unmoved`: the part of the message that tells what didn't happen to
+ * the layer, as in "không dời theo tay kéo".
  */
 export function watchOverruled(
   layers: readonly Layer[],

@@ -35,17 +35,21 @@ export function applyTyped(field: HTMLElement): void {
   if (field.isConnected) field.focus({ preventScroll: true });
 }
 
-/** The element that has the focus, also while `applyTyped` takes it away for a moment. */
+/**
+ * Returns the element that has the focus. If `applyTyped` has just taken the focus from an element and will give it
+ * back, returns this element.
+ */
 export const focusedNow = (): Element | null => applying ?? document.activeElement;
 
 /**
- * For a text field that closes when the user leaves it. Calls `apply` each time the field loses the focus. If
- * `stays` is true, the field must stay open, because it will get the focus back: either `applyTyped` has
- * taken the focus away for a moment, or the user has turned to another window, for example to the dialog for
- * saving.
+ * For a text field that closes when the user leaves it. Calls `apply` each time the field loses the focus.
+ *
+ * `stays` is true if the field must stay open, because it will get the focus back: either from `applyTyped`, or when
+ * the user returns from another window, such as the dialog for saving.
  */
 export function onLeave(field: HTMLElement, apply: (stays: boolean) => void): void {
   field.addEventListener("blur", () => {
+    // When the user turns to another window, the field remains the page's active element.
     const isAway = field === document.activeElement;
     apply(isAway || field === applying);
     // If the focus moves while the user is away, for example because files are dropped on the page, the

@@ -19,8 +19,9 @@ export function stopSlider(input: HTMLInputElement): void {
  * Makes each press on a slider a drag until its release, so that all its changes are one undo step. The browser itself
  * moves the slider.
  *
- * `begin` is called at the press and returns a function that restores the old value. The old value is restored after
- * Escape, and when a finger scrolls the panel: the slider jumps to the finger as soon as it is touched.
+ * `begin` is called at the press and returns a function that restores the old value. This function is called after
+ * Escape. It is also called if the finger scrolls the panel instead of moving the slider, because the slider has jumped
+ * to the finger at the first touch.
  */
 export function followSlider(slider: HTMLInputElement, begin: () => () => void): void {
   slider.addEventListener("pointerdown", (press) => {

@@ -56,8 +56,8 @@ export function wheelZoom(event: WheelEvent, perNotch: number): number {
   if (!delta) return 1;
   const size = Math.abs(delta) / NOTCH[event.deltaMode]!;
   const isMacNotch = delta % MAC_NOTCH_PX === 0;
-  // Depending on the system's settings, a notch is reported as a larger or smaller distance than usual, but always as
-  // more than half of the usual one.
+  // Depending on the system's settings, one notch of a mouse wheel is reported as a larger or smaller distance than
+  // `NOTCH`, but always as more than half of it.
   const isNotch = size > 0.5 || isMacNotch;
   if (isPinch(event, isNotch)) return Math.exp(-delta / PINCH_PX);
   const { wheelDeltaX = 0, wheelDeltaY = 0 } = event as Partial<

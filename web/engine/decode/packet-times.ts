@@ -4,8 +4,8 @@
  */
 const MAX_TIME_ERROR_SECONDS = 0.04;
 /**
- * Recorders on a busy computer may write some wrong times. So a difference of less than this many seconds only counts
- * if this many packets in a row have it.
+ * Recorders on a busy computer may write some wrong times. So a difference below `MIN_GAP_SECONDS` only counts if at
+ * least `MIN_LATE_PACKETS` packets in a row have it.
  */
 const MIN_GAP_SECONDS = 0.15;
 const MIN_LATE_PACKETS = 8;

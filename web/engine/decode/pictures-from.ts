@@ -5,8 +5,9 @@ import { WITHOUT_DATA } from "./readable";
 /**
  * Delivers the pictures of a film, beginning with the one that is shown at `time` seconds.
  *
- * Decoding begins at the keyframe before this time. The pictures in between aren't delivered, but each one is reported
- * as a step: some films have only one keyframe in ten seconds, and a slow computer may need a minute for them.
+ * Decoding begins at the keyframe before this time, which may be ten seconds earlier. A slow computer may need a minute
+ * for the pictures in between. These aren't delivered, but `noteStep` reports each of them, so that the caller knows
+ * that the work goes on.
  */
 export async function* picturesFrom(
   pictures: VideoSampleSink,

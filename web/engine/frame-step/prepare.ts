@@ -183,7 +183,10 @@ async function prepareClip(clip: Clip, preparation: Preparation): Promise<boolea
  */
 const MAX_TRIES = 3;
 
-/** Makes the clips show their pictures. Returns the number of clips that may show a wrong one. */
+/**
+ * Makes the clips show their pictures. Starts again if the viewer has meanwhile given the clips' media elements other
+ * times (`isDisturbed`). Returns the number of clips that may show a wrong picture.
+ */
 async function prepareClips(preparation: Preparation, tries = 1): Promise<number> {
   const { place, isCurrent } = preparation;
   const clips = shownClips(place);

@@ -36,8 +36,8 @@ const indexedCopies: Copies = new Map();
 /** Copies of sounds with gaps, which are times without any sound data. In the copies, silence fills the gaps. */
 const filledCopies: Copies = new Map();
 /**
- * Copies that no further player gets: parts of recordings, and copies that a player couldn't play. They are listed here
- * to be deleted when no player uses them any more.
+ * Copies that no new player gets: parts of recordings, and copies that a player couldn't play. Players may still use
+ * them.
  */
 const otherCopies: Copies = new Map();
 
@@ -47,8 +47,8 @@ const CHECK_INTERVAL_MS = 10_000;
 let checkTimer: ReturnType<typeof setInterval> | undefined;
 
 /**
- * Copies in memory are ready sooner, so songs are kept there until they take this many bytes together. A song for which
- * the user waits is kept there in any case.
+ * A copy in memory is ready sooner than a copy on the disk. So copies of songs are kept in memory until they take this
+ * many bytes together. The copy of a song for which the user waits is always kept there.
  */
 const MAX_MEMORY_BYTES = 96 * 1024 * 1024;
 
@@ -177,8 +177,8 @@ async function findMarks(item: MediaItem, file: Blob): Promise<void> {
  */
 export const indexedCopy = (item: MediaItem, file: Blob): Promise<IndexedCopy | null> =>
   keptCopy(indexedCopies, file, async () => {
-    // Copying a whole recording takes seconds. Meanwhile, the player gets a copy of a short part of it. The marks tell
-    // where this part begins in the file.
+    // Copying a whole recording takes seconds. So it begins a little later, and the player first gets a copy of a short
+    // part (an excerpt). `findMarks` finds the places of the file at which an excerpt can begin.
     if (file.size > MAX_SONG_BYTES) {
       if (!item.soundMarks) await findMarks(item, file);
       await new Promise((resolve) => setTimeout(resolve, EXCERPT_FIRST_MS));
@@ -249,8 +249,8 @@ const NOTHING_FOUND: IndexedSound = { end: 0, noted: 0 };
  * is known to have gaps. If not, the sound is searched for gaps first.
  */
 export async function filledCopy(file: Blob, areKnown: boolean): Promise<IndexedCopy | null> {
-  // Wait for a search that is still running. It is less thorough than the reader that has found the gaps, so it may end
-  // without a copy.
+  // A search for gaps in this file may still be running. Wait for its end: it may have overlooked the gaps that are
+  // known now, and then the sound is copied below.
   if (areKnown) await knownCopy(filledCopies, file)?.done;
   return keptCopy(filledCopies, file, async () => {
     const sound = await fillGaps(file, areKnown);

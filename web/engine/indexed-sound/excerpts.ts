@@ -8,7 +8,7 @@ interface ExcerptState {
 }
 
 const states = new WeakMap<HTMLMediaElement, ExcerptState>();
-/** Elements whose excerpts can't be made or played. */
+/** Elements for which no excerpt could be made or played. They wait for the copy of the whole recording. */
 const withoutExcerpts = new WeakSet<HTMLMediaElement>();
 
 /** Returns the excerpt that an element plays, or null if it plays a whole file. */

@@ -22,10 +22,13 @@ import type { IndexingAnswer } from "./worker";
 export interface FillingOrder {
   file: Blob;
   /** Whether the sound is known to have gaps. If not, the sound is searched, and only copied if it has gaps. */
-  isCertain: boolean;
+  hasKnownGaps: boolean;
 }
 
-/** Quality of sounds that must be encoded anew, because there is no silent packet for their gaps. */
+/**
+ * Quality of sounds that are encoded anew. This is necessary if no packets with silence can be made in the sound's
+ * format.
+ */
 const BITS_PER_SECOND = 160_000;
 /** Silence is encoded in parts of this many seconds. */
 const SILENT_PART_SECONDS = 1;
@@ -86,14 +89,15 @@ async function encodeFilled(track: InputAudioTrack): Promise<Blob> {
   };
   for await (const part of soundParts(track)) {
     const { t, rate } = part;
-    // The encoders of browsers only accept two channels.
+    // The encoders of browsers only accept two channels. `end` is the time at which the copy ends so far: silence fills
+    // the gap before this part, and samples that the copy already contains are left out.
     const channels = forTwoLoudspeakers(part.channels);
     while (t - end > 0.5 / rate) {
       const samples = Math.round(Math.min(SILENT_PART_SECONDS, t - end) * rate);
       await add({ rate, channels: channels.map(() => new Float32Array(samples)) });
     }
-    const known = Math.round((end - t) * rate);
-    if (endOf(part) > end) await add({ rate, channels: channels.map((samples) => samples.subarray(known)) });
+    const copied = Math.round((end - t) * rate);
+    if (endOf(part) > end) await add({ rate, channels: channels.map((samples) => samples.subarray(copied)) });
   }
   return finish();
 }
@@ -127,12 +131,12 @@ const isSearchedFast = async (input: Input): Promise<boolean> =>
   (await input.getFormat()) instanceof IsobmffInputFormat ||
   (await input.source.getSize()) < MAX_SEARCHED_BYTES;
 
-async function gaplessCopy(input: Input, isCertain: boolean): Promise<Blob | null> {
+async function gaplessCopy(input: Input, hasKnownGaps: boolean): Promise<Blob | null> {
   const track = await playedSoundTrack(input);
   const config = await track?.getDecoderConfig();
   if (!(track && config)) return null;
   const filling = fillingFor(await track.getCodec(), config);
-  if (!(isCertain || (filling && (await isSearchedFast(input)) && (await hasGaps(track, filling)))))
+  if (!(hasKnownGaps || (filling && (await isSearchedFast(input)) && (await hasGaps(track, filling)))))
     return null;
   return filling ? fillPackets(track, config, filling) : encodeFilled(track);
 }
@@ -144,7 +148,7 @@ async function gaplessCopy(input: Input, isCertain: boolean): Promise<Blob | nul
 addEventListener("message", async ({ data }: MessageEvent<FillingOrder>) => {
   const input = new Input({ source: new BlobSource(data.file), formats: ALL_FORMATS });
   try {
-    const copy = await gaplessCopy(input, data.isCertain);
+    const copy = await gaplessCopy(input, data.hasKnownGaps);
     answer({ sound: copy && { copy, end: 0, noted: 0 } });
   } catch (error) {
     answer({ error });

@@ -58,20 +58,19 @@ interface Original {
   file: Blob;
   src: string;
   /**
-   * Whether the element has jumped within the file since it played from the beginning. It may then play a wrong
-   * moment.
+   * Whether the element has jumped since it last started at the beginning of the file. It may then be at a wrong place.
    */
   hasJumped: boolean;
 }
 
-/** The sound files that elements play until an indexed copy is ready. */
+/** Elements that play a file without an index, and may get a copy with an index later. */
 const awaiting = new WeakMap<HTMLMediaElement, Original>();
 
 /** Up to this many seconds from the beginning of a file, browsers find the right place even without an index. */
 const MAX_GUESSED_SECONDS = 0.25;
 /**
  * On a busy computer, a sound may start late, although it is at the right place in its file. If it is late by less than
- * this many seconds, it catches up rather than fall silent.
+ * this many seconds, it is heard nevertheless, and plays faster until it has caught up.
  */
 const MAX_LATE_SECONDS = 1;
 

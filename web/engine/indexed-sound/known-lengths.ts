@@ -41,6 +41,7 @@ export async function rememberLength(file: Blob, length: SoundLength): Promise<v
       if ((await answerOf(store.count())) >= MAX_ENTRIES) await answerOf(store.clear());
       await answerOf(store.put(length, key));
     })
-    // The browser may store nothing, for example in a private window. Then the recording is read again.
+    // The browser may refuse to store the length, for example in a private window. The next session then measures the
+    // recording again.
     .catch(() => {});
 }

@@ -23,7 +23,7 @@ const gapWorker = new FileWorker<FillingOrder>(() => import("./gapless-worker?wo
 const VORBIS = "\x01vorbis";
 const OGG_HEAD_BYTES = 28;
 
-/** Makes the copy of this sound before all others that wait, because the user wants to hear it now. */
+/** Lets the workers copy this sound before all others in their queues, because the user wants to hear it now. */
 export function hurry(file: Blob): void {
   for (const { queue } of [songWorker, recordingWorker, thoroughWorker]) queue.hurry(file);
   // The worker for songs also copies the part of a recording that the user wants to hear, since the worker for
@@ -53,8 +53,9 @@ export const MAX_SONG_BYTES = 24 * 1024 * 1024;
 const MAX_BOXES = 20;
 
 /**
- * Whether an MP4 file has a silent lead-in that it mentions only in a note. Browsers leave out the lead-in if they play
- * the file from its beginning, but not after a jump, which makes the sound late.
+ * Whether an MP4 file begins with silence whose length is only mentioned in a text (`iTunSMPB`) beside its title.
+ * Browsers leave out this silence if they play the file from its beginning, but not after a jump, which makes the sound
+ * late.
  */
 async function hasNotedLeadIn(file: Blob): Promise<boolean> {
   if ((await file.slice(4, 8).text()) !== "ftyp") return false;
@@ -98,11 +99,11 @@ export const copyPart = (file: Blob, from: SoundMark): Promise<IndexedSound | nu
 
 /**
  * Copies the sound of a film or sound file, and fills its gaps with silence. Resolves to null if that isn't possible.
- * `isCertain`: whether the sound is known to have gaps. If not, the sound is searched, and only copied if it has gaps.
+ * `hasKnownGaps`: whether the sound is known to have gaps. If not, it is searched, and only copied if it has gaps.
  */
-export async function fillGaps(file: Blob, isCertain: boolean): Promise<IndexedSound | null> {
+export async function fillGaps(file: Blob, hasKnownGaps: boolean): Promise<IndexedSound | null> {
   await mayRead();
-  // Gaps are found by the times in a file, and files without an index contain no times.
+  // A gap shows in the times that a file contains. Files without an index contain no times.
   if (Media._isIOS() || (await mayLackIndex(currentFile(file)))) return null;
-  return gapWorker.run(file, (current) => ({ file: current, isCertain }));
+  return gapWorker.run(file, (current) => ({ file: current, hasKnownGaps }));
 }

@@ -39,11 +39,14 @@ export interface IndexingReports {
 }
 
 const PIECE_BYTES = 8 * 1024 * 1024;
-/** Each piece is followed by this many bytes of the next one, so that no frame is cut. Frames are always smaller. */
+/**
+ * A file is read in pieces. Each is read with this many bytes of the next piece, so that no frame is cut: frames are
+ * smaller.
+ */
 const OVERLAP_BYTES = 16 * 1024;
 /**
- * Reading takes longer than all the rest, so this many pieces are read at the same time. If the copy is written to the
- * disk, that takes longest. Then one piece is enough, so that other files are read in between.
+ * Reading a file takes longer than indexing it, so this many pieces are read at the same time. If the copy is written
+ * to the disk, writing takes longest. Then only one piece is read at a time, and other files are read in between.
  */
 const PARALLEL_READS = 3;
 /**

@@ -30,8 +30,8 @@ const AAC_KINDS = [2, 5, 29];
 const AAC_ELEMENTS = ["", "1", "2", "12", "121", "122", "122L", "1222L"];
 
 /**
- * `AAC_WINDOW`: the field that describes the time window of a packet. `AAC_CHANNEL`: the fields of a silent channel.
- * These are its volume and three switches for optional ways of encoding, all of them 0.
+ * Fields of a silent AAC packet, in which all bits are 0. `AAC_WINDOW`: how the packet overlaps with its neighbours.
+ * `AAC_CHANNEL`: the volume of a channel, and that the channel uses none of three optional encoding methods.
  */
 const AAC_WINDOW = bits(0, 11);
 const AAC_CHANNEL = bits(0, 11);

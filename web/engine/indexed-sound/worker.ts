@@ -35,8 +35,8 @@ async function lengthOf(track: InputAudioTrack, packets: EncodedPacketSink): Pro
   const first = await packets.getFirstPacket({ metadataOnly: true });
   const last = await packets.getPacket(Number.POSITIVE_INFINITY, { metadataOnly: true });
   if (!(first && last)) return null;
-  // Encoders that note the length also note their lead-in, which makes the first time negative. Without such a note,
-  // the length would be a guess.
+  // Some encoders store the sound's length together with the length of the silence before the sound. The first packet
+  // then has a negative time. In other files, the stored length would be a guess.
   const noted = first.timestamp < 0 ? await track.getDurationFromMetadata() : null;
   return { end: last.timestamp + last.duration, noted: noted ?? 0 };
 }
@@ -72,7 +72,8 @@ async function behindPadding(file: Blob): Promise<Blob | null> {
   const hasTag = bytes[0] === 0x49 && bytes[1] === 0x44 && bytes[2] === 0x33;
   let zeros = 0;
   for (const [i, byte] of bytes.entries()) {
-    // If the zeros follow something other than a tag, the file has another format.
+    // Zeros may stand at the beginning of an MP3 file or behind its tag (title and the like). Zeros behind anything
+    // else belong to a file of another format.
     if (byte && zeros >= MIN_PADDING_BYTES) return hasTag || zeros === i ? file.slice(i) : null;
     zeros = byte ? 0 : zeros + 1;
   }

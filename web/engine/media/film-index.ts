@@ -121,7 +121,7 @@ async function readBeginning(reader: Reader): Promise<Beginning | null> {
   return null;
 }
 
-/** A picture that can be decoded without others: its time, and the position of its cluster. */
+/** A picture that can be decoded without others: its time, and where its cluster (section of the file) begins. */
 interface Entry {
   time: number;
   cluster: number;

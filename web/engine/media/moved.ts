@@ -19,8 +19,8 @@ export interface Container {
 }
 
 /**
- * For each medium: what contains it, or null if it is a file of its own, as the user has imported it. Media in memory aren't
- * listed.
+ * For each medium: the project file or stored project that contains it, or null if the medium is a separate file that
+ * the user has imported. Media in memory aren't listed.
  */
 export const containers = new WeakMap<Blob, Container | null>();
 

@@ -20,17 +20,14 @@ interface Strip {
   from: number;
   to: number;
   /**
-   * The triangle beside the edge has two corners on the edge. `thirdCorner` is the index of its third corner.
+   * `inner`: index of the mesh corner opposite the edge, which is the third corner of the triangle at this edge.
    *
-   * `oppositePoint`: the point of the edge that lies straight opposite this third corner, as a fraction of the edge;
-   * 0 is at the corner `from`, 1 at the corner `to`.
+   * `foot`: the point of the edge that lies straight opposite `inner`, as a fraction of the edge; 0 is at the corner
+   * `from`, 1 at the corner `to`.
    */
-  thirdCorner: number;
-  oppositePoint: number;
-  /**
-   * Width of the transparent strip. The unit is the height of the triangle beside the edge: the distance between the
-   * edge and the triangle's third corner, `thirdCorner`.
-   */
+  inner: number;
+  foot: number;
+  /** Width of the strip, as a fraction of the distance between the edge and the corner `inner`. */
   width: number;
 }
 

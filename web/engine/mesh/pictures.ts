@@ -29,8 +29,9 @@ const TEMPORARY_KEY = {};
 const SIZE_STEPS = 8;
 
 interface ConvertedPicture<T> {
-  /** Scale at which the picture was drawn before it was converted; 1 is full size. */
+  /** Scale at which the picture was drawn on the canvas that `make` converts; 1 is full size. */
   scale: number;
+  /** What `make` has returned, such as a texture. */
   made: T;
   bytes: number;
 }

@@ -10,7 +10,7 @@ let lead = 0;
 /** When the clock was last read, in milliseconds of `performance.now()`. */
 let clockReadAt = 0;
 
-/** If `lead` changes by less than this many seconds during playback, playback goes on without an interruption. */
+/** If `lead` changes by less than this many seconds, playback isn't interrupted. */
 const SMALL_CHANGE_SECONDS = 0.05;
 
 /**

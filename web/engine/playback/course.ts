@@ -77,8 +77,9 @@ function checkArrival(element: HTMLMediaElement, state: FollowState, target: num
   const behind = (target - element.currentTime) / pace;
   const isMissed = Math.abs(behind) >= MISSED_SECONDS;
   if (!state.isOpening) {
-    // An element that has missed its place seeks again at once, which will take about as long. So the estimate is then
-    // corrected completely, and otherwise only by half.
+    // `seekDelay` is the expected duration of a seek. An element that has missed its place seeks again at once, which
+    // will take about as long as this seek. So the expected duration is then corrected completely, and otherwise only
+    // by half.
     const correction = isMissed ? behind : behind / 2;
     state.seekDelay = util.clamp(state.seekDelay + correction, 0, MAX_SEEK_DELAY);
     latestSeekDelay = state.seekDelay;

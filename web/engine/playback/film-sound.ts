@@ -16,7 +16,10 @@ import type { ClipOccurrence } from "./walk";
  */
 interface FilmSound {
   audio: HTMLAudioElement;
-  /** Volumes of the video element (`film`) and the audio element (`copy`); undefined until the film is played. */
+  /**
+   * Volume of the video element (`film`), and of the audio element with the copied sound (`copy`). Undefined until the
+   * film is played.
+   */
   volumes?: { film: GainNode; copy: GainNode };
   /** Whether the audio element is heard instead of the video element. */
   isHeard: boolean;
@@ -107,7 +110,7 @@ function newSound(video: HTMLMediaElement): FilmSound {
   audio.addEventListener("error", () => {
     const { src } = audio;
     close(sound);
-    // The next time the film needs a copy, a new one is made, unless too many have failed.
+    // The next time the film is played, a new copy of its sound is made, unless too many copies have failed.
     discardCopy(src);
   });
   sounds.set(video, sound);

@@ -10,10 +10,7 @@ type Clip = readonly [Layer, ClipOccurrence];
  * end.
  */
 const MAX_SECONDS_AFTER_END = 0.15;
-/**
- * One piece of a cut clip continues the sound of another if their times in the media file differ by less than this many
- * seconds.
- */
+/** Two pieces play the same place of a recording if their times in its file differ by less than this many seconds. */
 const SAME_PLACE_SECONDS = 0.002;
 /**
  * Two pieces are equally loud if their gains differ by less than this. If they aren't, the player of the first piece

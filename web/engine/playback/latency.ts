@@ -6,8 +6,8 @@ import { Engine } from "./api";
  */
 const NOTICEABLE_SECONDS = 0.1;
 /**
- * A delay that was noticeable is corrected until it is less than this many seconds. With a single limit, the correction
- * could switch on and off all the time.
+ * Once the sound was late by more than `NOTICEABLE_SECONDS`, its delay is corrected until it is shorter than this many
+ * seconds. If both limits were equal, a slightly varying delay could switch the correction on and off all the time.
  */
 const UNNOTICED_SECONDS = 0.07;
 /**
@@ -15,11 +15,11 @@ const UNNOTICED_SECONDS = 0.07;
  * this many seconds.
  */
 const REPORT_NOISE_SECONDS = 0.08;
-/** Weight of the newest report in the mean of all reports. */
+/** Weight of the newest measurement in the mean of all measurements. */
 const NEWEST_SHARE = 0.05;
 /**
- * If the delay of the sound output changes, the new delay is used after browsers have reported it for this many
- * milliseconds. Devices need a moment to measure it.
+ * When the measured delay changes, the new value is used after browsers have reported it for this many milliseconds.
+ * Devices need a moment to measure it.
  */
 const STEADY_MS = 300;
 

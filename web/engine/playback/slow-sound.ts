@@ -7,7 +7,7 @@ import type { Layer } from "../../core/records";
  */
 const LEAD_SECONDS = 0.045;
 const MAX_DELAY_SECONDS = 1;
-/** Before slow sound begins, browsers collect this many seconds of the file, which they are going to stretch. */
+/** To slow down a sound, browsers first collect this many seconds of it. So slow sound begins late. */
 const COLLECTED_SECONDS = 0.025;
 
 /** Returns how many seconds an element stands still after it was started at this speed. */

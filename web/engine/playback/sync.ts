@@ -47,7 +47,10 @@ const MAX_SPEED = 16;
  */
 const LATE_SECONDS = 0.04;
 const CATCH_UP_SPEED = 0.05;
-/** An element that is off by more than this many seconds catches up three times as fast: people notice it. */
+/**
+ * If the time of an element is wrong by more than this many seconds, people notice it. So it is corrected three times
+ * as fast.
+ */
 const NOTICEABLE_SECONDS = 0.05;
 /** A clip loads its first picture this many seconds before it starts, so that no other picture shows at the cut. */
 const PRELOAD_SECONDS = 1;
@@ -193,9 +196,11 @@ function setSpeed(element: HTMLMediaElement, wanted: number, behind: number): vo
 }
 
 /**
- * Starts a media element. While a page waits for a video's next picture, the browser keeps the picture up to date, but
- * it gives up after a second. If this happens just when the video starts, its picture stands still for a quarter of a
- * second. So the page begins to wait anew.
+ * Starts a media element.
+ *
+ * Browsers update the picture of a video while a frame callback is waiting, but for one second at most. If this second
+ * ends just when the video starts, the picture stands still for a quarter of a second. So an empty callback is added,
+ * which starts a new second.
  */
 function start(element: HTMLMediaElement): void {
   if (element instanceof HTMLVideoElement) element.requestVideoFrameCallback(() => {});
@@ -251,7 +256,7 @@ function playWithSound(layer: Layer, occurrence: ClipOccurrence, target: number,
 function startEarly(layer: Layer, occurrence: ClipOccurrence): boolean {
   const { element, context } = occurrence;
   const ahead = startDelay(Engine.rate * App.clipSpeed(layer)) * Engine.rate;
-  // Films without sound start at once, because there is nothing to stretch.
+  // Only sound in slow motion begins with a delay. Films without sound start at once.
   if (!ahead || layer.reverse || !hasSound(layer)) return false;
   const { wait, startsAt } = nextStart(layer, occurrence);
   if (wait <= 0 || wait > ahead || startsAt >= layer.start + layer.dur) return false;

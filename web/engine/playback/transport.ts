@@ -275,7 +275,8 @@ export const transport = {
       Engine._scale = scale;
       Engine.syncSize();
     }
-    // Frames without layers count too. Otherwise, the pictures of the last frame before them would stay in memory.
+    // A frame without layers must call `beginFrame` too. Otherwise, the pictures of the frame before it would stay in
+    // memory.
     beginFrame();
     const change = Engine._dirty;
     Engine._dirty = false;

@@ -79,10 +79,8 @@ export function nextStart(layer: Layer, occurrence: Occurrence): { wait: number;
   const wait = untilStart(layer, occurrence);
   const { t } = occurrence.context;
   if (wait > 0 || !Engine.loop) return { wait, startsAt: t + wait };
-  // The clip has already started, so `wait` is negative, and `time + wait` is the clip's start time. With looped
-  // playback, the clip starts again when playback has reached the end and continues at time 0.
-  //
-  // Sounds may be played some seconds before the playhead reaches them (`ahead`).
+  // The clip has already started, so `wait` is negative, and `time + wait` is the time at which it started. With looped
+  // playback, the clip starts again after playback has reached the end and continued at time 0.
   const time = App.state.time + (occurrence.ahead ?? 0);
   const secondsAfterRestart = Math.max(0, wait + time);
   return { wait: Engine.maxTime() - time + secondsAfterRestart, startsAt: t - time + secondsAfterRestart };
@@ -141,7 +139,10 @@ export function findOccurrences(
  */
 const PREPARED_SECONDS = 5;
 
-/** Returns the occurrences of a clip that need a media element. */
+/**
+ * A clip can be shown several times at once, for example if its composition is nested twice. Returns those of its
+ * occurrences that need a media element: all that play, and the next one if it starts soon, while another still plays.
+ */
 function playedOccurrences(layer: Layer, { playing, next }: Occurrences): Occurrence[] {
   if (!next) return playing;
   if (!playing.length) return [next];
@@ -227,8 +228,9 @@ function findClips(): Map<Layer, Occurrences> {
 }
 
 /**
- * Returns the clips that need a media element now, each with the occurrence that its element follows. If a clip plays
- * at several of its times at once, the result also contains copies of its layer with media elements of their own.
+ * Returns the clips that need a media element now, each with the place and time at which the element shows it. If a
+ * clip shows several of its moments at once, the result also contains copies of its layer with media elements of their
+ * own.
  */
 export function clipOccurrences(): Map<Layer, ClipOccurrence> {
   const found = findClips();

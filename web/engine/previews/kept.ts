@@ -12,8 +12,7 @@ export interface Preview {
 const films = new Map<string, Set<Preview>>();
 /**
  * Limits the memory of all preview pictures. If the limit is exceeded, the cache calls `free` for the pictures that
- * haven't been used for longest. `free` also removes a picture from `picturesOfFilm`, the list of its film in
- * `films`.
+ * haven't been used for longest. `free` also removes each of them from the set of its film.
  */
 const previewCache = new MemoryCache<Preview, Set<Preview>>({
   id: "glimpses",

@@ -9,8 +9,8 @@ import { turnUpright, uprightSize } from "../decode/turn";
 const MAX_SIDE = 960;
 
 /**
- * How much red and blue add to the brightness, by the name of the frame's colour matrix. Frames that name no matrix
- * belong to HD films, which use "bt709". Frames of SD films always name theirs.
+ * Weights of red and blue in the brightness, by the name of the frame's colour matrix. A frame that names no matrix is
+ * from an HD film, because SD films always name theirs: the decoder gets it beforehand if the file lacks it.
  */
 const LUMA_WEIGHTS: Record<string, [red: number, blue: number]> = {
   bt709: [0.2126, 0.0722],

@@ -114,7 +114,8 @@ export interface CompPlan {
    * Calls `pass` in place of the layer's normal drawing. `pass` gets the normal drawing as a function, so it can call
    * this function for another canvas, or draw something in addition.
    *
-   * If `around` is called again for the layer, the new function gets the drawing of the earlier one instead.
+   * If `around` is called twice for the same layer, the second `pass` gets the first one in place of the normal
+   * drawing.
    */
   around(layer: Layer, pass: LayerPass): void;
   /**

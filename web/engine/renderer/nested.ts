@@ -166,7 +166,10 @@ function partOf(child: CompData, t: number): SeenPart {
   return { box: reach ? overlap(reach, frame) : frame, isCut: true };
 }
 
-/** Draws nested compositions, and determines which part of them is visible. */
+/**
+ * Draws nested compositions, and determines which part of them is visible. If a composition's frame is open, the parts
+ * of layers outside the frame are visible too.
+ */
 export const nesting = {
   isOpenFrame: (child: CompData): boolean => Boolean(openFrames.first(({ isOpen }) => isOpen(child))),
 

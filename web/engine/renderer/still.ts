@@ -15,8 +15,8 @@ interface LowestLayers {
   /** Number of layers that the cached picture contains. */
   count: number;
   /**
-   * Counts frames in which more layers are unchanged than the cached picture contains. After some such frames, it is
-   * replaced by a picture of all unchanged layers.
+   * Number of frames in which further layers, which the cached picture doesn't contain, were unchanged too. After some
+   * such frames, a new picture that contains all unchanged layers is cached.
    */
   waitedFrames: number;
 }

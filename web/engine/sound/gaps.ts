@@ -3,8 +3,9 @@ import { openInput } from "../decode/input";
 import type { SoundGap } from "../media/api";
 
 /**
- * Adds to each gap the time `back`, from which on a seek isn't affected by the gap. After a seek, players read a film
- * from the last keyframe before the requested time. If the gap lies in between, the sound behind it is heard too early.
+ * Adds the time `back` to each gap in a film's sound. After a seek to this time or later, the sound is right. After a
+ * seek to an earlier time, players read the film from the last keyframe before it. If the gap lies in between, the
+ * sound behind it is heard too early.
  */
 export async function withReturns(
   { file, kind }: MediaItem,

@@ -21,9 +21,8 @@ const PATTERN_SPEEDUP = 100;
 /** Pictures that take more microseconds than this are refused if nested elements are the reason. */
 const MAX_TIME = 20_000_000;
 /**
- * Nested elements are the reason if a picture takes more than this many times as long as it would if each element of
- * its file were shown once. A sheet with thousands of icons isn't refused, even if all icons are copies of one with a
- * shadow.
+ * Nested elements count as the reason if the picture takes more than this many times longer than if each element of its
+ * file were shown only once. A sheet with thousands of icons takes less, even if all icons are copies of one icon.
  */
 const MAX_GROWTH = 10;
 
@@ -67,7 +66,9 @@ function add(sum: Total, { shapes, corners, time, patterns }: Total): void {
   sum.patterns += patterns;
 }
 
-/** An element that can show other elements or be shown by them, together with the simple elements inside it. */
+/**
+ * An element that refers to other elements, or to which others can refer, together with the simple elements inside it.
+ */
 class Group {
   readonly own = nothing();
   readonly inside: Group[] = [];
@@ -186,10 +187,7 @@ class Picture {
   private loading = 0;
   /** Number of elements in the file. */
   private elements = 0;
-  /**
-   * Microseconds for drawing the embedded pictures if each element in them is drawn once. In fact, files can repeat
-   * elements.
-   */
+  /** Microseconds that drawing the embedded pictures would take if each element in their files were shown only once. */
   private embeddedOnce = 0;
   /** Ids of all patterns, masks and so on that elements of the file use. */
   private readonly allUsed = new Set<string>();
@@ -299,8 +297,9 @@ class Picture {
   }
 
   /**
-   * Adds the time for drawing a pattern, mask and so on. Elements inherit patterns and markers from the element around
-   * them, so these are drawn for all its `shapes` or `corners`.
+   * Adds the time for drawing a pattern, marker, mask or clipping path (`target`) that an element uses. Elements inside
+   * this element inherit its pattern and markers. So a pattern counts for each of the `shapes` in it, and a marker for
+   * each of their `corners`.
    */
   private addUse(sum: Total, target: Group, { shapes, corners }: Pick<Total, "shapes" | "corners">): void {
     const { time, patterns } = this.total(target);

@@ -30,9 +30,11 @@ function findChanges(length: number, difference: number): Change[] {
 const isSingleBit = ({ change }: Change): boolean => (change & (change - 1)) === 0;
 
 /**
- * Repairs a content in which a single byte has changed, for example because of a worn memory chip or cable. In long
- * contents several bytes may explain the wrong checksum; then `isValid` decides, and a single changed bit is most
- * likely. Returns false if the content can't be repaired.
+ * Repairs a content in which a single byte has changed, for example because of a worn memory chip or cable. Returns
+ * false if the content can't be repaired.
+ *
+ * In a long content, changes of different bytes can lead to the same wrong checksum. Only changes whose repair
+ * satisfies `isValid` are considered, and the change of a single bit is preferred.
  */
 export function repairByte(
   bytes: Uint8Array<ArrayBuffer>,

@@ -89,7 +89,8 @@ export async function repairEntries(
   certain: readonly ZipEntryRecord[],
 ): Promise<ZipEntryRecord[]> {
   const found = new Map(certain.map((entry) => [entry.name, entry]));
-  // This program writes no extra fields, so a content begins here even if its own header is damaged.
+  // If the header of a file in the archive is damaged, the file's content is expected right behind the name in this
+  // header. This program writes nothing between them.
   const guessed = listed.map((entry) => ({
     ...entry,
     offset: entry.headerOffset + LOCAL_SIZE + entry.nameLength,

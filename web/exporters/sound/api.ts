@@ -38,7 +38,7 @@ export interface MixNotes {
 export interface SoundPieces {
   /** Samples per second. */
   readonly rate: number;
-  /** Length of the whole sound in samples. */
+  /** Number of samples in each channel. */
   readonly length: number;
   /** Returns the pieces from front to back. Each call starts anew. */
   pieces(): AsyncIterable<Stereo>;
@@ -48,7 +48,7 @@ export interface SoundPieces {
 export interface FilmMix extends SoundPieces {
   /** Number of sounds that can be heard in the film. */
   readonly sources: number;
-  /** Complete as soon as all pieces were read. */
+  /** What became known about the media files. The lists are complete when all pieces were read. */
   readonly notes: MixNotes;
   /** Returns the peak level of the first `seconds` of the film, or of the whole film, as far as it was mixed. */
   peak(seconds?: number): number;

@@ -59,9 +59,9 @@ export class ClipSound {
   }
 
   /**
-   * If one of the earlier sounds was separated from this one by a cut, makes both sound as if they were still one clip.
-   * With a changed speed, each would otherwise be stretched by itself. Their waves wouldn't fit together, so the cut
-   * would click. Several sounds may follow the same one. They are then exactly alike, so that they add up.
+   * If a cut has separated this sound from one of the `earlier` sounds, makes both sound as if they were still one
+   * clip. With a changed speed, each would otherwise be stretched by itself. Their waves wouldn't fit together, so the
+   * cut would click.
    */
   follow(earlier: readonly ClipSound[]): void {
     this.#soundBeforeCut = earlier.find((sound) => sound.#leadsTo(this));
@@ -78,14 +78,17 @@ export class ClipSound {
     );
   }
 
-  /** Returns a stretcher that goes on where this sound has ended. */
+  /**
+   * Returns a copy of the object that changes the speed of this sound, for a sound that continues this one. Several
+   * sounds may continue the same one, so each gets a copy of its own.
+   */
   private continuation(): Stretcher | undefined {
     return this.#stretcher?.copy();
   }
 
   /**
-   * Adds this sound to a part of the film, which begins at sample `start`. Parts must be given from front to back, and
-   * none that contains this sound may be left out.
+   * Adds this sound to a part of the film, which begins at sample `start`. Call this from front to back for all parts
+   * of the film in which the sound is heard.
    */
   async addTo(film: Stereo, start: number): Promise<void> {
     const from = Math.max(this.from, start);

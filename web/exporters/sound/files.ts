@@ -104,7 +104,8 @@ export class SoundFiles {
         const file = await this.#guard(this.#file(layer, item));
         return file && (await this.#guard(file.block(i)));
       } catch (error) {
-        // When the export ends, its files are closed and reading them fails. The whole file must not be decoded then.
+        // When the export ends, its files are closed, so reading them fails. After other errors, the file is decoded as
+        // a whole.
         if (isLimitError(error, "aborted") || this.ended.aborted) throw error;
         console.warn(`[Trộn tiếng] ${item.name}:`, error);
         late ||= isLimitError(error, "timeout");

@@ -60,7 +60,10 @@ class BlockReader {
   }
 }
 
-/** Joins the parts between two times, each at its own time. Where there is no part, the sound is silent. */
+/**
+ * Puts the decoded parts of a sound together, from second `from` to second `until`. Between the parts, the result is
+ * silent.
+ */
 function joined(parts: readonly SoundPart[], from: number, until: number): Stereo {
   const { rate } = parts[0];
   const first = Math.round(from * rate);

@@ -157,20 +157,23 @@ export class PictureEncoder {
     if (this.#encoder.state !== "closed") this.#encoder.close();
   }
 
-  /** Waits for `end`, but at most `MAX_WAIT_MS`. Throws an error if the encoder hasn't responded for too long. */
+  /**
+   * Waits until `end` resolves, but at most `MAX_WAIT_MS`. Throws an error if the encoder hasn't responded for too
+   * long.
+   */
   async #wait(end: Promise<unknown>): Promise<void> {
-    const before = this.#responses;
+    const responsesBefore = this.#responses;
     const limit = FrameStep.TIMEOUT.encode;
-    const moment = Math.min(MAX_WAIT_MS, limit);
+    const waitMs = Math.min(MAX_WAIT_MS, limit);
     let timer: ReturnType<typeof setTimeout> | undefined;
     const late = new Promise<boolean>((resolve) => {
-      timer = setTimeout(resolve, moment, true);
+      timer = setTimeout(resolve, waitMs, true);
     });
     const isLate = await Promise.race([end.then(() => false), late]);
     clearTimeout(timer);
-    // Waiting times are added up instead of using the clock. Otherwise the encoder would seem silent after the
-    // computer has slept.
-    this.#silentMs = isLate && this.#responses === before ? this.#silentMs + moment : 0;
+    // Add up the times that were spent here instead of comparing clock times. Otherwise the encoder would seem to have
+    // been silent while the computer slept.
+    this.#silentMs = isLate && this.#responses === responsesBefore ? this.#silentMs + waitMs : 0;
     if (this.#silentMs >= limit) throw new EncoderFailure("Bộ mã hóa video không trả lời");
   }
 }

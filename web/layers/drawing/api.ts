@@ -160,6 +160,7 @@ export interface FrameFollower extends Ordered {
    * itself, so `move` isn't called again after undo.
    */
   saved?: boolean;
+  /** Corrects the positions of a layer whose bitmap has got another size. `by` describes the change. */
   move?(layer: Layer, by: FrameMove): void;
   /**
    * Returns true if the bitmap must keep its size, because the layer has settings that depend on the size, such as a
@@ -229,9 +230,11 @@ export interface DrawApi {
    * Returns the layer to paint on: the selected drawing, a converted photo, or a new drawing. Returns null if painting
    * isn't possible; the user is then told why.
    *
-   * `otherwise` finds a layer if no selected one can be painted on. Tools that only change existing paint, such as the
-   * eraser, need it, because a new drawing is useless to them. They also pass their press (`at`): if several drawings
-   * are selected, the pressed or nearest one is returned, and not the one that was selected last.
+   * `otherwise`: finds a layer if no selected one can be painted on.
+   *
+   * `at`: where the user pressed a tool that only changes existing paint, such as the eraser. Such a tool can't use a
+   * new drawing. If several drawings are selected, the one that the tool touches is returned, or else the nearest one.
+   * Without `at`, it is the one that was selected last.
    */
   activeLayer(otherwise?: () => Layer | null, at?: PaintPress): Layer | null;
   /** Converts an image layer to a drawing. Returns false if that isn't possible. */

@@ -15,8 +15,11 @@ import { isPictureLoaded, layerForCommands, reasonNotToPaint, selectShown } from
 const NOT_SELECTED = "Hãy chọn một lớp vẽ";
 const NOT_HERE = "Hàng của lớp vẽ đã chọn không có hình vẽ nào tại đầu phát";
 
-/** Yields the pixels that remain without the strokes: those of the bitmap `photo`, or none if it is null. */
-function* cleared(bitmap: Bitmap, photo: Bitmap | null): Generator<PaintPiece> {
+/**
+ * Yields the pixels of a drawing without its strokes: those of the photo `bare`, or transparent pixels if there is no
+ * photo.
+ */
+function* cleared(bitmap: Bitmap, bare: Bitmap | null): Generator<PaintPiece> {
   const { width, height } = bitmap;
   const box = photo ? { x0: 0, y0: 0, x1: width, y1: height } : paintWithin(bitmap);
   if (!box) return;

@@ -44,8 +44,11 @@ interface SavedDrawing extends DrawingData {
 }
 
 /**
- * Reads the stroke log of a project file. Invalid records are dropped, because a damaged file must not cause errors
- * later.
+ * Reads the strokes of a drawing (`saved`) from a project file. Damaged strokes are dropped, because they would cause
+ * errors later.
+ *
+ * A drawing with the same picture and strokes as an earlier one only refers to the earlier strokes. Then `saved` is no
+ * list, and the strokes are taken from the picture.
  */
 function readStrokes(saved: unknown, picture?: PictureFile): readonly StrokeRecord[] | undefined {
   const isRecord = (one: Partial<StrokeRecord> | null) =>
@@ -142,8 +145,8 @@ layerTypes.add({
       copy.rt.canvas = safeBitmap(bitmap.width, bitmap.height);
       copyPaint(bitmap, copy.rt.canvas);
     }
-    // The original's bitmap lacks its saved picture if that is still being loaded, or if the layer is in a hidden
-    // composition (`dormant`). So load the picture into the copy.
+    // The original's bitmap may lack its saved picture: the picture may still be loading, or the layer may be in a
+    // hidden composition (`dormant`), where drawings have no bitmap. So load the picture into the copy.
     if (savedPicture) restorePicture(copy, savedPicture, isUntouched(copy.rt));
   },
 

@@ -68,7 +68,7 @@ export class Part {
     const made = halvings
       ? halved(this.#sized(picture, halvings - 1))
       : cropOf(picture, this.box.x0, this.box.y0, width, height);
-    // Read the cache again: the call of `#sized` above may have added other sizes.
+    // Cache the new picture beside those of other sizes. Read the cache again, because `#sized` may have added some.
     copies.keep(this, (copies.get(this) ?? sizes).set(halvings, made), "nothing");
     return made;
   }

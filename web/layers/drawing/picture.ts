@@ -283,7 +283,7 @@ async function joined(lower: PictureFile, upper: PictureFile): Promise<Blob> {
 }
 
 /**
- * Returns the drawing's picture as it is now, for a copy in a hidden composition (`dormant`). Such a copy has no
+ * Returns the drawing's picture as it is now, for a copy of the layer in a hidden composition. Such a copy has no
  * bitmap.
  */
 export function pictureToKeep(layer: Layer): PictureFile {

@@ -60,9 +60,9 @@ function shownSelection(): Layer[] {
 }
 
 /**
- * Selects the layer on which the user works now. If several timeline rows are selected and `layer` is in one of them,
- * selects the drawings that all these rows show at the playhead: after a stroke on the row of lines, the next fill may
- * be meant for the row of colours.
+ * Selects the layer on which the user works now. If its timeline row is one of several selected rows, selects the
+ * drawings that all these rows show at the playhead. The user may, for example, draw lines in one row and fill areas in
+ * another by turns.
  */
 export function selectShown(layer: Layer): void {
   if (App.state.selection.includes(layer.id)) return;

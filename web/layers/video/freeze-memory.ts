@@ -20,11 +20,11 @@ const PICTURE_SHARE = { computer: 1 / 20, tablet: 1 / 32 };
  */
 const TOGETHER_SECONDS = 0.001;
 /**
- * During playback, pictures that become visible within this many seconds may need `excess` times the usual memory. On a
- * busy computer, reading them right before they are visible could take too long.
+ * During playback, pictures that become visible within `seconds` are read in advance, because a busy computer may need
+ * long to read them. Together they may take `excess` times the memory that is allowed otherwise.
  */
 const LOOK_AHEAD = { seconds: 2, excess: 2 };
-/** Milliseconds between an event and the check of the memory. */
+/** Milliseconds between a change of the project or the time and the check of the memory. */
 const DELAY_MS = { playing: 100, paused: 400 };
 /** Number of pictures that are read from the disk at the same time. More of them would delay the next one. */
 const MAX_DECODERS = 2;
@@ -91,8 +91,8 @@ function release({ rt, layer }: ExpectedLayer): void {
 let isStoring = false;
 
 /**
- * Copies a picture to the disk. Afterwards, `tidy` removes pictures from memory until they need at most `limit`
- * bytes, and may copy the next one.
+ * Moves a picture to the disk. Then calls `tidy`, which moves the next one if pictures still take more than `limit`
+ * bytes.
  */
 async function store(rt: LayerRuntime, limit: number): Promise<void> {
   const picture = rt.freezeCanvas!;
@@ -121,8 +121,8 @@ let isAnyCaptured = false;
 
 /** Frees memory, and reads the pictures that will be visible soon. */
 function tidy(limit = shareOfMemory(PICTURE_SHARE)): void {
-  // Do nothing if all pictures fit into memory. While paused, the pictures of deleted freeze frames are moved to the
-  // disk in any case. They are kept because undo can restore these freeze frames.
+  // Do nothing if all pictures fit into memory. The pictures of deleted freeze frames are an exception: while playback
+  // is paused, they are always moved to the disk, where undo finds them.
   if (!isAnyCaptured || ((Engine.playing || !deletedFrames.size) && hasRoomForAll(limit))) return;
   const frames = expectedLayers(isFrozen);
   for (const { rt, layer } of frames) if (layer) deletedFrames.delete(rt);

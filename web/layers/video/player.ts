@@ -52,7 +52,10 @@ async function showInstead(
   return true;
 }
 
-/** Decodes the picture at the time that the element should have, and shows it instead of the element. */
+/**
+ * Decodes the picture that the video element should show, and shows the decoded picture instead of the element's own
+ * one.
+ */
 async function showDecoded(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
   const { currentSrc: url } = video;
   const time = targetOf(video);

@@ -130,7 +130,7 @@ export interface Companions extends Ordered {
    * be moved together with them. `all` contains all layers of their composition.
    */
   of(gathered: ReadonlySet<Layer>, all: readonly Layer[]): Iterable<Layer>;
-  /** Whether these layers are also needed by copies of the others. */
+  /** Whether copies of the `gathered` layers also need copies of the layers that `of` returns. */
   copied?: boolean;
 }
 

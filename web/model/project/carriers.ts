@@ -124,10 +124,10 @@ const isAttached = (layer: Layer, t: number): boolean =>
   Boolean(layer.inherited) || App.Renderer.carriersOf(layer, t).length > 0;
 
 /**
- * Remembers which layers use one of the `old` ones as their matte. The returned function gives them the matte `by`
- * instead.
+ * Remembers which layers use one of the layers `old` as their matte. The returned function gives all of them a new
+ * matte.
  */
-function rememberMattes(old: readonly Layer[]): (by: Layer) => void {
+function rememberMattes(old: readonly Layer[]): (matte: Layer) => void {
   const ids = new Set(old.map(({ id }) => id));
   const users = App.project.layers
     .filter((layer) => !old.includes(layer) && ids.has(layer.matte?.src ?? ""))
@@ -136,11 +136,11 @@ function rememberMattes(old: readonly Layer[]): (by: Layer) => void {
       mode: layer.matte!.mode,
       isRow: Boolean(layer.row && Tracks.meta(layer.row)?.matte),
     }));
-  return (by) => {
+  return (matte) => {
     for (const { layer, mode, isRow } of users) {
-      if (isRow) Tracks.setRowMatte(layer.row!, by, { mode });
-      else layer.matte = { src: by.id, mode };
-      by.visible = false;
+      if (isRow) Tracks.setRowMatte(layer.row!, matte, { mode });
+      else layer.matte = { src: matte.id, mode };
+      matte.visible = false;
     }
   };
 }

@@ -62,8 +62,8 @@ export function neededIn(layers: readonly Layer[], span: Span): Set<Layer> {
 }
 
 /**
- * In a damaged file, a composition that users can see may be marked as a hidden copy. Removes such marks, because undo
- * expects that nobody edits hidden copies.
+ * In a damaged file, a composition that users can see may be marked as hidden. Removes such marks, because undo expects
+ * that nobody edits hidden compositions.
  */
 function unhideShown(comps: readonly CompData[]): void {
   const shown = new Set(comps.filter(({ comp }) => !comp.hidden || comp.id === App.project.rootId));
@@ -74,7 +74,10 @@ function unhideShown(comps: readonly CompData[]): void {
   }
 }
 
-/** Damaged files may contain anything in `cut` and `uncut`. Removes what can't be used. */
+/**
+ * `cut` tells which part of a composition a cut has kept, and `uncut` where a layer started and ended before the cut.
+ * Damaged files may contain anything in these fields, so removes what can't be used.
+ */
 documentUpgrades.add({
   id: "cuts",
   run(comps) {

@@ -73,8 +73,8 @@ interface Span {
   /** If true, the copied values are not adapted to the layer that receives them: it gets exactly the same values. */
   fixed?: boolean;
   /**
-   * If a motion, such as walking, moves the property at time `t`, returns the value that the property has without
-   * this motion. Otherwise returns undefined. `keys`: the keyframes of the property.
+   * Returns the value that a property would have at the time `t` without the movement that changes it then. `keys`: the
+   * keyframes of this property. Returns undefined if no movement is running at this time.
    */
   restOf?: ContinueOptions["restOf"];
 }
@@ -123,7 +123,7 @@ interface ContinueOptions {
    * last keyframe.
    */
   end?: number;
-  /** Called for each later piece of the cut clip. Returns true if the movement isn't continued there. */
+  /** Called for each later piece of the cut clip. Returns true if the movement must not be copied to this piece. */
   without?(clip: Layer): boolean;
   /**
    * Whether the keyframes of this property are copied with exactly the same values. Otherwise their values are
@@ -131,8 +131,8 @@ interface ContinueOptions {
    */
   fixed?(prop: string): boolean;
   /**
-   * If a motion, such as walking, moves the property at time `t`, returns the value that the property has without
-   * this motion. Otherwise returns undefined. `keys`: the keyframes of the property.
+   * Returns the value that a property would have at the time `t` without the movement that changes it then. `keys`: the
+   * keyframes of this property. Returns undefined if no movement is running at this time.
    */
   restOf?(keys: readonly Keyframe[], t: number): PropValue | undefined;
 }
@@ -180,9 +180,9 @@ export function continueMovement(
     if (!there || there.comp === home.comp || without?.(clip)) continue;
     const { fps } = there.comp;
     const by = util.exactTime(timeInside([clip], timeAround([host], from, outer.fps)) - from, fps);
-    // The copied values are shifted so that the layers keep their present values at the time `rest`. If the movement
-    // ends before `clip` begins, the picture in `clip` must not change, so `rest` is the end of the movement.
-    // Otherwise `rest` is the start of the movement.
+    // At the time `rest`, the copied values must equal the present values of the layers in `clip`. If the movement ends
+    // before `clip` begins, the picture in `clip` must not change, so `rest` is the end of the movement. Otherwise
+    // `rest` is the start of the movement.
     const span = { from, to, by, fps, restOf, rest: to <= begins ? to : from };
     made.push(
       ...copyToLaterPart(clip, there.layers, movements, (prop) => ({ ...span, fixed: fixed?.(prop) })),
@@ -214,8 +214,8 @@ export function continueOnPieces(
       clip && clip.start < end - TOLERANCE;
       clip = successorOf(clip)
     ) {
-      // If `clip` has keyframes of the motion itself, stop here: neither `clip` nor the parts after it need a copy of
-      // the earlier keyframes.
+      // Stop at the first piece that already contains some of the motion's keyframes (`keys`): neither this piece nor
+      // the later ones need copies of the keyframes before it.
       if (clip.keys[movement.prop]?.some((key) => keys.has(key))) break;
       if (clip.start < to - TOLERANCE) continue;
       const fps = util.fpsOf(Project.getCompData(Project.compIdOf(clip))?.comp.fps);

@@ -34,7 +34,7 @@ function hostedBy(compId: string): string[] {
   return layers.map(hostedComp).filter((id) => id !== null);
 }
 
-/** Adds to `ids` everything that `next` returns for one of them, also for the ids that are added here. */
+/** Adds to `ids` all ids that `next` returns for an id in this set. The same is done for the added ids. */
 function addReached(
   ids: Set<string>,
   next: (id: string) => readonly (string | null | undefined)[],

@@ -34,8 +34,8 @@ function isAlike(part: Layer, other: Layer, layer: Layer): boolean {
  * before.
  */
 function cutLinks(inside: ReadonlySet<Layer>): void {
-  // A layer and its parent or matte must be in the same composition. The parent or matte may be one part of a cut
-  // clip. If this part is in the other composition, use a part of the clip that is in the layer's composition.
+  // Returns the layer to which `layer` can refer instead of `other`, its parent or matte: `other` itself if both end up
+  // in the same composition, or else another part of the same cut clip that does.
   const partInSameComp = (layer: Layer, other: Layer | null) => {
     const isInSameComp = (one: Layer) => inside.has(one) === inside.has(layer);
     return other && (isInSameComp(other) ? other : piecesOf(other).find(isInSameComp));

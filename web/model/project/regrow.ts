@@ -33,8 +33,8 @@ import { ceilToFrame, floorToFrame } from "./timing";
 import { compIn, timeInside } from "./within";
 
 /**
- * One answer for each end of a cut composition: `from` is about what lies before its start, `to` about what lies
- * after its end.
+ * The same yes or no question, answered for both ends of a cut composition: `from` for the time before its start, `to`
+ * for the time after its end.
  */
 interface Sides {
   from: boolean;
@@ -200,7 +200,7 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
   const copies = Project.copyLayers(originals, { piece: true, ...options });
   for (const [i, copy] of copies.entries()) {
     const original = originals[i]!;
-    // If the layer is a part of a cut clip, mark it as belonging to the same clip as the parts that are still there.
+    // If other parts of the same cut clip are still in the composition, mark the restored layer as one of them.
     const piece = counterpartIn(layers, original);
     if (piece?.pieceOf) copy.pieceOf = piece.pieceOf;
     makeWhole(copy, whole.comp);
@@ -276,7 +276,8 @@ commitWorks.add({
   id: "regrow",
   order: 15,
   run() {
-    // Editing a nested composition in place may lengthen the clips through which it is seen.
+    // Editing a nested composition in place may lengthen the clips that show it. These clips are in the outer
+    // compositions (`links`), so restore there too what a cut has removed.
     const { st } = Inplace;
     for (const { layer, compId } of (st && Inplace.resolve(st.hostId, st.chain)?.links) ?? [])
       Project.withComp(compId, () => regrowInside(layer));

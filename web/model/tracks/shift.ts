@@ -14,9 +14,11 @@ declare module "../../core/defs" {
      */
     inStepWith?(layer: Layer): Layer | null;
     /**
-     * Only for layer types with `inStepWith`. Called when an edit removes time from the clip that `inStepWith` returns:
-     * before `at`, or after `at` if `isAfter` is set. The returned function removes this number of seconds from the
-     * layer's content. A negative number inserts time, and 0 restores the original content.
+     * Only for layer types with `inStepWith`. Called when an edit removes time from the clip that `inStepWith` returns.
+     * The removed time lies before the time `at`, or after it if `isAfter` is set.
+     *
+     * Returns a function that removes `seconds` from the layer's content too. A negative number inserts time, and 0
+     * restores the original content.
      */
     removeTime?(layer: Layer, at: number, isAfter: boolean): (seconds: number) => void;
   }
@@ -177,6 +179,8 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
     if (doesLeaderChange && clip.start + clip.dur > removedAt + Tracks.EPS)
       contents.set(clip, App.layerType(clip)!.removeTime!(clip, removedAt, isShortened));
   }
+  // `least`: how far the clips of a row can move; negative, since they move to the left. The row with the highest
+  // number limits all others.
   const limits = rows.map((row) => ({ id: row.id, least: minShiftOf(row.clips, moving, contents) }));
   const limit = limits.reduce((highest, one) => (one.least > highest.least ? one : highest), {
     id: null as string | null,

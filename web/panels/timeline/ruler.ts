@@ -83,7 +83,7 @@ export function drawRuler(tl: Timeline): void {
   const state = [tl.seen.width, left, pps, fps, duration, mode, devicePixelRatio, themes].join();
   if (state === tl.rulerShows) return;
   tl.rulerShows = state;
-  // The range of the slider depends on the length of the film and on the width of the timeline.
+  // The range of the zoom slider depends on the length of the film and on the width of the timeline.
   showZoom(tl);
   cachedLook ??= readLook(canvas);
   const colors = cachedLook;

@@ -25,9 +25,7 @@ export interface SwitchCompatItem extends SwitchItem {
 /** A picture that keyframes may select, even if it was deleted. */
 export interface KnownPicture {
   id: string;
-  /**
-   * The picture's name. If another picture has replaced this one and was deleted later: the name of that other picture.
-   */
+  /** Name of the picture. If the picture was deleted and its replacement too, this is the name of the replacement. */
   name: string;
   /** If the picture was deleted: id of the new one that is shown instead. */
   replacedBy?: string;
@@ -55,7 +53,10 @@ export interface SwitchData {
    * to, but no pictures that were added later and never selected. Missing if these are just the present pictures.
    */
   knownPictures?: KnownPicture[];
-  /** If the selected picture was deleted: its id. `index` is then the index of the picture that is shown instead. */
+  /**
+   * If the picture that `index` selected was deleted: the id of this picture. `index` then selects the picture that is
+   * shown instead.
+   */
   deletedPicture?: string;
 }
 
@@ -124,9 +125,9 @@ export interface SwitchApi {
    */
   setKeyAt(layer: Layer, t: number, index: number): Keyframe;
   /**
-   * Call this after an edit has changed the pictures, if these are layers of a hidden composition. Updates the list
-   * of pictures in `data.items`. Keyframes select pictures by their position in this list, so they are updated too.
-   * Returns true if the list has changed.
+   * Updates the list of pictures in `data.items`, and the keyframes, which select pictures by their position in this
+   * list. Call this after an edit has changed the hidden composition whose layers are the pictures. Returns true if the
+   * list has changed.
    */
   syncItems(layer: Layer): boolean;
   build(frames: readonly SwitchFrame[], options?: SwitchOptions): Layer | null;

@@ -160,8 +160,8 @@ export interface PuppetApi {
    */
   skin(mesh: Points, pins: Pins, pinCount: number, softness: number, out: Output): Output;
   /**
-   * Like `skin`, but bends the picture only close to its joints. `zone` is the width of the bent part, as a fraction
-   * of the length of the shorter bone at the joint.
+   * Bends a picture only close to its joints, and writes the new positions of the mesh's vertices to `out`. `zone` is
+   * the width of the bent part, as a fraction of the length of the shorter bone at the joint.
    */
   skinHard(mesh: Points, pins: Pins, pinCount: number, zone: number, out: Output): Output;
   /** Discards the mesh. It is rebuilt when it is needed again. */

@@ -26,16 +26,15 @@ export interface TouchPerfApi {
   targetScale(): number;
   /** Whether the user is dragging the timeline's playhead. */
   scrubbing(): boolean;
-  /**
-   * Returns the scale at which the preview is drawn now. It is only reduced during playback and while the user drags
-   * the playhead.
-   */
+  /** Returns the scale at which the viewer draws the composition now. It is 1 except during playback and scrubbing. */
   proxyScale(): number;
+  /** Estimates the memory that the project takes up, in bytes. */
   estimate(): MemoryEstimate;
   /** Frees memory and returns the number of freed bytes. */
   freeMemory(trimHistory?: boolean): number;
   /** Unloads the videos of hidden layers until they are needed again. */
   unloadHidden(): void;
+  /** Shows the memory that the project takes up, and warns the user if it is too much. */
   check(): void;
 }
 

@@ -167,7 +167,7 @@ class ContentCheck {
     while (this.left.length) {
       await untilIdle();
       if (App.project.mark !== this.mark) {
-        // The project was closed. Its files may take up memory as long as this list contains them.
+        // The project was closed. Forget its files (`left`), because they may take up memory.
         this.left.length = 0;
         return;
       }

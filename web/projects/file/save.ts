@@ -81,8 +81,8 @@ async function chooseTarget(
 const COPYING_FROM = "Đợi thư viện chép media của dự án khác...";
 
 /**
- * Waits if the library is still copying films of another project from the file that the save replaces. Returns false if
- * the user has cancelled meanwhile.
+ * A save replaces the project file `target`. If the library is still copying films of another project from this file,
+ * waits until they are copied. Returns false if the user has cancelled meanwhile.
  */
 async function untilReplaceable(target: ProjectTarget | null, box: ProgressBox): Promise<boolean> {
   if (!target || !App.Projects?.mayReplace) return true;
@@ -144,9 +144,9 @@ async function buildAndWrite(target: ProjectTarget | null, name: string, box: Pr
   const filesBefore = new Map(Media.list().map(({ id, file }) => [id, file]));
   const built = await build(box);
   if (target) {
-    // The library may still need films from the file after the program was killed. So `noteFile` stores how to find
-    // them there: once before the file is replaced, and once for the new file, before the user reads that the project
-    // is saved.
+    // The program may be killed while the library still copies films from the project file. `noteFile` stores how to
+    // find these films at the next start. Call it before the file is replaced, and again for the new file before the
+    // user is told that the project is saved.
     await App.Projects?.noteFile?.();
     await write(target, built, filesBefore, box).catch(blameTarget);
     await App.Projects?.noteFile?.();
@@ -217,12 +217,14 @@ const REFUSED = "trình duyệt chưa được phép ghi. Lưu lại để trả
  */
 async function decide(asNew: boolean, isAsked: boolean): Promise<{ asNew: boolean } | null> {
   const { handle } = ProjectFile;
-  // Ask for permission even if the user wants to choose a file (`asNew`): the dialog for saving proposes the last file
-  // only if the page can check that no other program has changed it.
+  // The page needs the browser's permission to check whether another program has changed the last file. Ask for it even
+  // if the user wants to choose another file (`asNew`), because the dialog for saving only proposes a file that was
+  // checked.
   const last = handle ?? (await App.Projects?.lastFile?.());
   const mustAsk = last && seenOf(last) && !isAsked;
   const isAllowed = !mustAsk || (await withNotice(last.name, allowWriting(last)));
-  // The program may have given up the project's file meanwhile, for example because a film in it is damaged.
+  // While the user was asked, the program may have decided not to write to this file any more, for example because a
+  // film in it is damaged. The user must then choose another file.
   if (asNew || !handle || ProjectFile.handle !== handle) return { asNew: true };
   if (!isAllowed) {
     UI.toast(`Chưa lưu vào tệp "${handle.name}": ${REFUSED}`, "warn");

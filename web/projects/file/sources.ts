@@ -38,8 +38,8 @@ export function noteParts(items: readonly MediaItem[], name: string): void {
 const isPart = (file: Blob): boolean => containers.get(file)?.file !== undefined;
 
 /**
- * Call this before a save replaces a project file. The file may contain media that the user has removed from the
- * project. They are copied, because undo may bring back their clips. `onCopy` is called with each medium that is
+ * Copies media that the user has removed from the project, because undo may bring back their clips. Call this before
+ * replacing a project file, because these media may be parts of the file. `onCopy` is called with each medium that is
  * copied.
  */
 export async function keepRemovedMedia(onCopy: (item: MediaItem) => void): Promise<void> {

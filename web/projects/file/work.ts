@@ -86,7 +86,7 @@ export async function storeFirst(): Promise<void> {
   }
 }
 
-/** Whether a project file isn't finished yet, so that changes would be missing in it if the page closed now. */
+/** Whether the user has started to save to a project file, and the file isn't completely written yet. */
 export const isSaving = (): boolean => running === "save" || isAsking();
 
 export const state = {

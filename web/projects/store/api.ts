@@ -124,8 +124,9 @@ declare module "../../core/ports" {
      */
     isComplete(): boolean;
     /**
-     * Stores for later sessions to which file the open project belongs, or that it no longer belongs to one. Also
-     * stores how to recognise the project's media in this file.
+     * Stores which file the open project belongs to, and how to recognise the project's media in this file. Later
+     * sessions need this. If the program has decided not to write to this file any more, for example because it is
+     * damaged, stores that too.
      */
     noteFile(): Promise<void>;
     rename(id: string, name: string): Promise<boolean>;

@@ -65,8 +65,10 @@ const LOOK_LIMIT_MS = 5000;
 
 /**
  * Returns the question for a user who closes the window before the library has copied all media. The question says
- * which files the program needs at the next start to continue. Returns undefined if the usual question is right: changes
- * are unsaved, a project file is still being written, or no media are left to copy.
+ * which files the program needs at the next start to continue.
+ *
+ * Returns undefined if no media are left to copy. Also returns undefined if changes are unsaved or a project file is
+ * still being written, because the user is then asked about that instead.
  */
 export async function copyingReason(): Promise<LeaveReason | undefined> {
   if (!isWritten() || isSaving() || !pending.size) return undefined;

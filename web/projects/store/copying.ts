@@ -62,8 +62,8 @@ async function fail(one: PendingFile, error: unknown): Promise<void> {
 async function isFaithful(copy: Blob, source: Blob, sample: Blob): Promise<boolean> {
   if (!(await isWhole(copy))) return false;
   // Browsers refuse to read a file that has changed. So if the film can still be read, the copy is right. If the film
-  // was deleted or replaced by another file, the copy may still be right too. But if another program has written into
-  // the film, the copy is a mix of old and new.
+  // was deleted or replaced by another file, the copy may be right too: then it contains the sample. If another program
+  // has written into the film, the copy is a mix of old and new.
   return (await readable(source)) || sameBytes(await sampleOf(copy), sample);
 }
 
@@ -104,7 +104,8 @@ async function copyFiles(project: string, group: readonly PendingFile[]): Promis
   try {
     await addChecked(project, files, areAllOriginals ? undefined : signal);
   } catch (error) {
-    // The user may have removed or replaced some of these media meanwhile.
+    // Copying also fails if the user removes one of these media or replaces its file meanwhile. Then try again with the
+    // remaining media and their present files.
     const left = group.filter((one) => pending.get(one.key) === one);
     const next = await Promise.all(left.map(sourceOf));
     if (!left.length || (!signal.aborted && next.every((source) => sources.includes(source)))) throw error;
@@ -227,12 +228,13 @@ export function stopCopying(project: string): PendingFile[] {
 }
 
 /**
- * Tries again to copy waiting files, first those for which `isAwaited` returns true. Returns when none of these is left to
- * be tried.
+ * Tries again to copy waiting files, first those for which `isAwaited` returns true. Returns when each of these was
+ * copied or has failed.
  */
 async function untilTried(isAwaited: (one: PendingFile) => boolean, signal?: AbortSignal): Promise<void> {
   retry();
   const others = [...due].filter((one) => !isAwaited(one));
+  // Move the other files to the end of the set `due`, whose order is the order of copying.
   for (const one of others) due.delete(one);
   for (const one of others) due.add(one);
   const aborted = new Promise<void>((done) => signal?.addEventListener("abort", () => done()));

@@ -28,7 +28,10 @@ export interface Content {
 
 interface LastFile {
   target: ProjectTarget;
-  /** The file as this page last read or wrote it; undefined if the program has given it up. */
+  /**
+   * Size and time of the file when this page last read or wrote it. Undefined if the program has decided not to write
+   * to this file any more, for example because it is damaged.
+   */
   seen: FileFacts | undefined;
   /** A text that changes with each write of this record. */
   stamp: string;
@@ -104,8 +107,8 @@ function contentsNow(): Record<string, Content> {
 }
 
 /**
- * Writes the record of the open project. `onlyChanged`: only if the project's file has changed, or if the library has
- * begun or finished copying media.
+ * Stores the `LastFile` of the open project. `onlyChanged`: only if the project's file has changed, or if the library
+ * has begun or finished copying media.
  */
 async function keep(onlyChanged = false): Promise<void> {
   const { current: project } = Projects;

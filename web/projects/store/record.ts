@@ -116,9 +116,9 @@ const MAX_BYTES_WITH_DOCUMENT = 8 * 1_048_576;
  * up to `limit` bytes in total. Does so only if the media can be read and there is enough space.
  */
 async function writeSmallMedia(files: Files, limit: number): Promise<void> {
-  // A backup may still need the stored film that a new file replaces. The library then copies the old film first, which
-  // would delay the document. So leave such files for later, unless all media must be written now (`limit` is
-  // infinite).
+  // If a medium has got a new file, a backup may still need the old one. The library then copies the old file before it
+  // stores the new one, which would delay the document. So leave such media for later, unless all media must be written
+  // now (`limit` is infinite).
   const keys = files.later.map(({ key }) => key);
   const held =
     keys.length && Number.isFinite(limit) ? await projectStorage.held?.(keys).catch(() => []) : undefined;
@@ -237,8 +237,8 @@ export async function writeRecord(
   const info: PackageInfo = { format: "svl", version: 1, app: App.version, library: true };
   const begun = performance.now();
   const documentText = new DocumentText({ ...snapshot.json, media: files.list, package: info });
-  // A worker turns a long document into text, so that the user needn't wait. But a hidden page may be closing, and
-  // then there is no time for a worker.
+  // For a long document, a worker joins the parts of `documentText` to one text, so that the user needn't wait. But a
+  // hidden page may be closing, and then there is no time for a worker.
   const isLong = documentText.length > MIN_WORKER_LENGTH && !document.hidden;
   const text = isLong ? documentText : String(documentText);
   session.cost += performance.now() - begun + (isLong ? documentText.length * WORKER_MS_PER_CHARACTER : 0);

@@ -19,7 +19,8 @@ export const shortage = (room: number): number => WARNING_LEVELS.filter((level) 
  */
 export async function hasRoom(size: number): Promise<boolean> {
   const figures = await Projects.storage();
-  // Some space stays free on the disk, so that later changes of the project can still be saved.
+  // Keep some space free on the disk, so that later changes of the project can still be saved. Browsers don't tell how
+  // much space the disk has (`figures.free`).
   return size <= roomLeft(figures) - (figures.free === undefined ? 0 : MIN_FREE_BYTES);
 }
 

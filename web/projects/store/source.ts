@@ -40,8 +40,8 @@ export async function inLastFile(project: string, keys: readonly string[]): Prom
   const last = keys.length ? await lastFileOf(project) : undefined;
   const archive = last && (await archiveAt(last.target));
   if (!archive) return [];
-  // Earlier versions of the program haven't noted the content of media. The names in the file only tell which medium is
-  // which if nobody has written the file since.
+  // Earlier versions of the program stored no sizes and checksums of media (`contents`). Then the media are recognised
+  // by their names in the file. This is only safe if the file hasn't changed since the program last used it.
   const isNamed = !last.contents && (await stateOf(last.target)) === "same";
   const sizes = (await projectStorage.get(project))?.msize;
   return mediaIn(await projectStorage.text(project)).flatMap(({ id, name, asset = "", mime = "" }) => {

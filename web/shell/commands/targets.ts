@@ -21,8 +21,8 @@ export type Actions = { [action in Action]?: (() => unknown) | undefined };
 export interface SelectedKind extends Actions {
   id: string;
   /**
-   * If things of several kinds are selected, keys act on the kind that comes first. After a press of the user this is
-   * the pressed kind, because `pick` has deselected the others.
+   * The user may have selected things of several kinds, such as layers and bones. Keys then act on the kind that comes
+   * first in this order. A press on one thing deselects the things of other kinds, so that keys act on the pressed one.
    */
   order: number;
   /** Name of the selected things in messages, such as "một thuộc tính". */
@@ -43,8 +43,8 @@ export interface SelectedKind extends Actions {
    */
   staysWhenAdding?: boolean;
   /**
-   * Whether the key for this action ignores things of this kind. It then acts on selected things of the next kind (by
-   * `order`).
+   * Whether the key for this action ignores selected things of this kind. The key then acts on the next kind (by
+   * `order`) of which something is selected.
    */
   leaves?(action: Action): boolean;
 }
@@ -115,7 +115,7 @@ export const pickedKind = (action: Action = "delete"): SelectedKind | undefined 
     return isMeant ? kind : undefined;
   });
 
-/** Whether keys act on one of these kinds now. */
+/** Whether keys now act on the things of one of these kinds. `ids`: the ids of the kinds. */
 export const isPicked = (...ids: string[]): boolean => ids.includes(pickedKind()?.id ?? "");
 
 export function leaveEverything(): void {

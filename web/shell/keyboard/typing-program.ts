@@ -12,8 +12,8 @@ const REPLACEMENT_DELAY_MS = 30;
  */
 export const ERASING: readonly string[] = ["Backspace", "Shift+Backspace", "Shift+Left"];
 /**
- * Input method programs replace a key press by a letter of their own. The release of the pressed key still arrives,
- * at most this many milliseconds later.
+ * Input method programs replace a key press by a letter of their own. The release of the pressed key still arrives. It
+ * is recognised if it comes at most this many milliseconds after the letter.
  */
 const MAX_RELEASE_DELAY_MS = 1000;
 

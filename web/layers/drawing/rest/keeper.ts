@@ -44,9 +44,15 @@ const IN_USE_MS = 1000;
  * prepared with it. In a cartoon with a new drawing in each frame, a scene could otherwise need gigabytes.
  */
 const MAX_EXCESS = 2;
-/** Drawings that become visible within this many seconds do so together. Their times may have rounding errors. */
+/**
+ * Drawings become visible together if their times differ by less than this many seconds, since times may have rounding
+ * errors.
+ */
 const TOGETHER_SECONDS = 0.001;
-/** Milliseconds between a change, for example of the time, and the check which drawings must be in memory (`tidy`). */
+/**
+ * Milliseconds between a change, for example of the time, and the call of `tidy`, which compresses and decompresses
+ * drawings.
+ */
 const DELAY_MS = { playing: 100, paused: 400 };
 
 /** Milliseconds until a bitmap is tried again if there was no memory for compressing it. */

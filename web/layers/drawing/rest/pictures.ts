@@ -20,7 +20,7 @@ export interface PictureRequest {
 interface ShownPicture {
   picture: Picture;
   isWhole: boolean;
-  /** Number of the last frame that has drawn the picture. */
+  /** Number of the viewer's last frame in which the picture was drawn. */
   frame: number;
   /** When the picture was last drawn for anything but the viewer, in milliseconds. */
   usedAt: number;

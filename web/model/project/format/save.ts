@@ -107,8 +107,7 @@ export function sharedJSON(media: MediaMeta[]): ProjectJSON {
  * copies layers that have changed since.
  */
 export function* sharedLayers(): Iterable<{ compId: string; layer: SavedLayer }> {
-  // `allComps` leaves out the hidden copies that restore layers after a cut. They never change, so the texts that
-  // were made of them for the last save are still right.
+  // `allComps` leaves out hidden compositions. These don't change, so their layers needn't be copied again.
   for (const { comp, layers } of Project.allComps())
     for (const layer of [...layers]) yield { compId: comp.id, layer: sharedCopy(layer, comp) };
 }

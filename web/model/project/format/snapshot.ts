@@ -58,7 +58,7 @@ function displaySettingsOf(layer: Layer): Partial<Layer> {
   return settings;
 }
 
-/** Returns the settings of every composition and layer in the document, also of those without any. */
+/** Returns the display settings of all compositions and layers. The entry is an empty object if nothing is set. */
 function currentDisplaySettings(): DisplaySettings {
   const settings = new Map<string, object>();
   for (const { comp, layers } of App.project.comps.values()) {

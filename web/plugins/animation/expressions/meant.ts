@@ -82,8 +82,8 @@ class ExpressionMeaning {
   }
 
   /**
-   * Finds the layer to which the call refers. Normally, this is the layer whose id was stored. But if that layer only
-   * replaces a deleted one, and the deleted one exists again, the call refers to the latter.
+   * Finds the layer to which the call refers: usually the one whose id was stored. If that one has replaced a deleted
+   * layer, and undo has brought the deleted layer back, the call refers to the latter again.
    */
   #referenceOf(call: NamingCall): Reference {
     const text = callText(call.kind, call.nameOrNumber, call.inComp);
@@ -121,8 +121,8 @@ class ExpressionMeaning {
   }
 
   /**
-   * Returns the ids that must be stored if the text contains these names. Returns null if the text would then use one
-   * name for two different layers.
+   * Returns the ids to store with the expression when its calls contain these names or numbers, one for each call.
+   * Returns null if two calls would then read the same but mean different layers.
    */
   #collect(names: readonly NameOrNumber[]): { layers: Ids; comps: Ids; deleted: Ids } | null {
     const found = { layers: {} as Ids, comps: {} as Ids, deleted: {} as Ids };

@@ -18,8 +18,8 @@ export interface NamingCall {
 }
 
 /**
- * An expression is stored together with the ids of the layers and compositions that its calls name. Returns the key
- * under which the id for a call is stored.
+ * Returns a call in a uniform spelling, such as `comp("A").layer("B")`. Expressions store the ids of the layers and
+ * compositions that they name under these texts.
  */
 export const callText = (kind: NamingCall["kind"], nameOrNumber: NameOrNumber, inComp?: string): string => {
   const argument = typeof nameOrNumber === "string" ? `"${nameOrNumber}"` : (nameOrNumber ?? "");
@@ -45,9 +45,8 @@ function tokensOf(text: string): Token[] {
 }
 
 /**
- * The token `i` is the word `layer` of a call such as `comp("Cảnh 2").layer("Đầu")`. Returns the name of the
- * composition in front of it, or undefined for the expression's own composition (`thisComp`). Returns null if the
- * composition isn't known before the script runs.
+ * Returns the name of the composition in which the call at `tokens[i]` looks for its layer. Returns undefined for the
+ * expression's own composition, and null if the name isn't known before the script runs.
  */
 function compBefore(tokens: readonly Token[], i: number): string | undefined | null {
   const [comp, , name] = tokens.slice(Math.max(0, i - 5), i);

@@ -21,8 +21,8 @@ function replaced(ids: unknown, newIdOf: (id: string, call: string) => string | 
 function visit({ expr }: Layer, ref: RefVisitor): void {
   for (const expression of Object.values(util.isRecord(expr) ? (expr as NonNullable<typeof expr>) : {})) {
     if (!util.isRecord(expression)) continue;
-    // In another project, the layer may be missing. If the text contains the layer's name, it may then refer to another
-    // layer with this name. A number would refer to an arbitrary layer. An empty id prevents this.
+    // In another project, the layer may be missing. A name may then stand for another layer with the same name. But a
+    // number would stand for any layer, so an empty id is stored, for which no layer is found.
     const layers = replaced(
       expression.layers,
       (id, call) => (id && ref("layer", id, "namesake")) ?? (hasNumber(call) ? "" : null),
@@ -39,9 +39,9 @@ function visit({ expr }: Layer, ref: RefVisitor): void {
 refs.add({ id: "expressions", visit });
 
 /**
- * Expressions store the ids of the layers and compositions that they name. The ids are updated at the end of each edit,
- * because not only the user can change the texts. `finish` runs before an edit begins, so that texts of older files get
- * their ids before the edit changes names and numbers.
+ * Expressions store the ids of the layers and compositions that they name. `storeMeanings` updates these ids at the end
+ * of each edit, because the program changes expressions too. It also runs before an edit (`finish`): expressions of
+ * older files have no ids yet, and the edit may change the names and numbers in them.
  */
 commitWorks.add({
   id: "expressions",

@@ -44,8 +44,8 @@ export interface Reference {
 }
 
 /**
- * The layers that expressions named when they were deleted, by their ids. Contains only layers that were deleted since
- * the project was opened.
+ * Layers that were deleted since the project was opened although expressions refer to them. The keys are the layers'
+ * ids.
  */
 const deletedLayers = new Map<string, Remembered>();
 

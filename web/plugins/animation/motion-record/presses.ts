@@ -11,9 +11,10 @@ import { MotionRec, type RecordedKind, type RecordedProperty } from "../motion-r
 const isMovable = (layer: Layer) => !layer.locked && Renderer.isActive(layer, App.state.time);
 
 /**
- * Returns the properties to record if the user starts dragging at the pointer's position. If a selected layer is
- * under the pointer, returns the positions that move all selected layers, as when they are dragged without recording.
- * Otherwise returns nothing.
+ * Returns the properties to record if the user starts dragging at the pointer's position.
+ *
+ * If a selected layer is under the pointer, these are the positions of all selected layers, except those that are moved
+ * along by another selected layer. Otherwise returns nothing.
  */
 function layersUnder({ x, y }: ToolEvent): RecordedProperty[] {
   const movable = App.getSelectedLayers().filter(isMovable);

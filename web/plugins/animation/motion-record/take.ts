@@ -50,6 +50,8 @@ export class MotionRecording {
     if (App.state.time >= Engine.maxTime() - 1e-6) Engine.seek(0);
     const { time } = App.state;
     this.items = targets.map(({ layer, prop, pinId }) => {
+      // While `rec` is set, the layer is drawn with the value `cur` of the time `curT`. `grab`: offset from the pointer
+      // to this value.
       const cur = (Anim.valueRaw(layer, prop, time) as Pair).slice(0, 2) as Pair;
       const rec = { kind, id: pinId, cur, curT: time };
       const runtimes = piecesOf(layer).map(({ rt }) => Object.assign(rt, { rec }));

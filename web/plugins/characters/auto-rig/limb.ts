@@ -24,7 +24,7 @@ const MAX_JOINT_DEPTH = 0.2;
 const MIN_LENGTH_RATIO = 1.3;
 /**
  * If the centre of an arm or leg almost coincides with its joint on the body, the limb is assumed to hang straight
- * down. This is the minimum distance between both, as a fraction of `Spread.along`. It is about a tenth of the limb's
+ * down. This is the greatest distance between them, as a multiple of `Spread.along`. It is about a tenth of the limb's
  * length.
  */
 const MIN_CENTRE_DISTANCE = 0.3;

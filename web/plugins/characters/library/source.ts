@@ -39,11 +39,15 @@ function skeletonSource(selected: readonly Layer[]): SaveSource | null {
   return { kind: "layers", layers: withNeededLayers(together), name, skel: true };
 }
 
-/** Returns the selected character. With an empty selection, returns the only character of the composition. */
+/**
+ * Returns the selected character as something that can be saved in the library. With an empty selection, returns the
+ * only character of the composition.
+ */
 function characterSource(selected: readonly Layer[]): SaveSource | null {
   const { CharRig } = App;
   const character = CharRig?.findChar();
   if (!character) return null;
+  // `character.cl` is the layer that shows the character's composition, if the character has one of its own.
   if (character.cl)
     return {
       kind: "comp",

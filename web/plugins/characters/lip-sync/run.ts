@@ -65,7 +65,10 @@ function spokenFramesOf(source: Layer, target: Layer, { comp, layers }: CompData
   return { from, to, seenFrom: Math.max(0, seenSpan[0]), isEnd, fps, frames, heard } satisfies SpokenFrames;
 }
 
-/** Returns the current objects of both layers. Undo may have replaced the objects while the sound was measured. */
+/**
+ * Returns the layer with the speech and the layer with the mouth shapes. Undo may have replaced both objects since the
+ * speech was analysed.
+ */
 function layersNow(
   compId: string | null,
   sourceId: string,

@@ -192,8 +192,8 @@ export function rememberMotionTimes(id: string): () => void {
 }
 
 /**
- * Returns a motion with its keyframes and start time. If a clip was cut during the motion, each part of the clip
- * stores its own record of the motion (`motion`). In this case, all of them are returned.
+ * Returns the records of a motion (`blk`), each with its keyframes and start time. There are several if a clip was cut
+ * during the motion, because each part of the clip then has a record of its own.
  */
 function connectedBlocks(id: string) {
   const fpsOf = frameRates();

@@ -146,9 +146,9 @@ function restOf({ v, md }: Keyframe, strength: number): PropValue {
  */
 function copyTracks(layer: Layer, { from, prop, own: newProp, keys }: Inheritance): void {
   for (const owner of Project.allLayers()) {
-    // Each entry of `mstr.tr` stands for one property (`p`) of one layer (`l`) that a motion animates. Old entries of
-    // `layer` without keyframes are removed. The entry of the layer `from` is copied if the copied keyframes belong
-    // to the same motion (`mb`).
+    // An entry of `mstr.tr` tells that the motion `blk` animates the property `p` of the layer `l`. Entries of `layer`
+    // are removed if their keyframes no longer exist. The entry of the layer `from` is copied if the copied keyframes
+    // belong to the same motion: their field `mb` contains the motion's id.
     const tracks = (owner.mstr?.tr ?? []).filter(({ l, p }) => l !== layer.id || !p || layer.keys[p]?.length);
     const added = tracks.flatMap((track) => {
       const isSame = track.l === from.id && track.p === prop;

@@ -19,7 +19,10 @@ import { rescale, strengthOf } from "./strength";
 
 const originOf = ({ origin, id }: MotionBlock): string => origin ?? id;
 
-/** Returns the motions in all hidden copies of compositions, by the motions' ids. */
+/**
+ * Returns the records of all motions in hidden compositions, by the motions' ids. Hidden compositions keep what a cut
+ * has removed.
+ */
 function hiddenMotions(): Map<string | undefined, BlockRef> {
   const found = new Map<string | undefined, BlockRef>();
   for (const { comp, layers } of Project.storedComps()) {
@@ -30,9 +33,8 @@ function hiddenMotions(): Map<string | undefined, BlockRef> {
 }
 
 /**
- * When a clip is cut, a hidden copy of its composition remains. `blk` is the record of a motion, such as walking, in
- * this copy. Returns the record of the same motion in the visible composition `compId`, or on a clip that shows this
- * composition. Creates the record if there is none.
+ * `blk` is the record of a motion in a hidden composition. Returns the record of the same motion in the visible
+ * composition `compId`, or on a clip that shows this composition. Creates the record if there is none.
  */
 function sameMotionIn(compId: string, { blk }: BlockRef): BlockRef {
   const clips = Project.allLayers().filter((layer) => hostedComp(layer) === compId);

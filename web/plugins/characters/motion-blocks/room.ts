@@ -43,8 +43,9 @@ function lastKeyTimes(keys: Keys): Map<Layer, number> {
 }
 
 /**
- * Returns the state of the clips at the beginning of the current drag, with a function that restores their durations
- * (`restoreDurations`). Outside of a drag, returns their present state.
+ * Returns the state of the clips at the beginning of the current drag, or their present state if there is no drag.
+ * `restoreDurations` gives the clips the durations of that time. `containedItsKeys` tells which clips contained all
+ * their keyframes.
  */
 function stateAtStart(): DragState {
   const drag = dragNumber();
@@ -65,8 +66,8 @@ function extendClip(clip: Layer, time: number, owners: readonly Layer[]): void {
   const fps = Project.getCompData(compId)?.comp.fps;
   const end = ceilToFrame(time, fps);
   const clipEnd = Project.layerEnd(clip);
-  // A clip with a picture that is long enough stays as it is. A skeleton has no picture of its own, and the pictures
-  // on its bones may end earlier than its clip. So always extend them together.
+  // A clip without a picture of its own, such as a skeleton, is always extended: it may be long enough itself, but the
+  // pictures on its bones may end earlier.
   if (!compId || (end <= clipEnd && hasPicture(clip))) return;
   const host = owners.find((owner) => hostedComp(owner) === compId);
   const until = Math.min(lengthen(compId, end, { host }), successorOf(clip)?.start ?? end);

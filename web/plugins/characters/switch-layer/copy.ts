@@ -43,7 +43,8 @@ function adaptKeyframes(layer: Layer, kids: readonly Layer[]): void {
   const data = switchData(layer);
   const before = data.items.map((item) => ({ id: "layerId" in item ? item.layerId : "", name: item.name }));
   const known = data.knownPictures ?? before;
-  // If the old list contains no layer ids, it can't be determined what has changed.
+  // `before` contains the pictures before the edit. If their layer ids are missing, it can't be determined what has
+  // changed.
   if (areSame(before, kids) || !known.length || !before.every(({ id }) => id)) return;
   const withoutKeys: Choice = { v: data.index, deletedPicture: data.deletedPicture };
   const choices = [...(layer.keys[Switch.PROP] ?? []), withoutKeys];

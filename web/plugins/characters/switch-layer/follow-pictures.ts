@@ -113,7 +113,7 @@ class PictureComparison {
       .filter(this.#existsNow)
       .flatMap((one) => this.#knownAs(one) ?? []);
 
-  /** Whether the edit has moved the picture above or below another one that is in `#known`. */
+  /** Whether the edit has moved the picture past another one that keyframes may select (a known picture). */
   #isMoved(picture: Picture): boolean {
     const [before, now] = [this.before, this.now].map((pictures) => this.#knownAbove(pictures, picture));
     return has(this.before, picture.id) && before!.length !== now!.length;

@@ -135,8 +135,8 @@ function write(layer: Layer, track: Track, note: EffectNote): void {
   const [first, last] = [keys[0]!, keys.at(-1)!];
   if (!first.isRest) holdUntil(layer, track, first.t, note);
   const next = Anim.sorted(layer, prop).find(({ t }) => t > last.t + MAX_TIME_ERROR);
-  // If the effect ends with the value that the layer has without it (`isRest`), the user's own interpolation
-  // continues from there.
+  // `isRest` is set if the effect ends with the value that the layer has without the effect. The user's own
+  // interpolation then continues from the effect's last keyframe.
   const interpAfter = last.isRest && next ? course.modeAt(last.t) : undefined;
   for (const key of keys)
     put(layer, prop, key === last && interpAfter ? { ...key, interp: interpAfter } : key, note);

@@ -64,15 +64,15 @@ function copyRuntime(rt: LayerRuntime): LayerRuntime {
   return copy;
 }
 
-/** Creates the undo step of an edit that has replaced the layer's bitmap. */
+/** Creates the undo step of an edit that has replaced the layer's bitmap by a larger one. `old`: the smaller bitmap. */
 function grownStep(label: string, { id }: Layer, old: Bitmap, before: ProjectSnapshot): HistoryEntry {
   const own = documentStep(`${label} (nới khung lớp vẽ)`, null, before, Project.snapshot());
   return Object.assign(own, { pixLayer: id, _bytes: 4 * old.width * old.height });
 }
 
 /**
- * Returns the box for an enlarged bitmap. It contains the old bitmap and the stroke with a margin, but doesn't exceed
- * `room`.
+ * Returns the box for an enlarged bitmap. It contains the old bitmap and the stroke with a margin, but stays within
+ * `room`, the largest possible box.
  */
 function grownFrame(old: Box, { x0, y0, x1, y1 }: Box, room: Box): Box {
   return {

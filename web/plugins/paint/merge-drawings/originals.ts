@@ -83,8 +83,9 @@ export function leaveAdjustments(layers: readonly Layer[]): void {
 }
 
 /**
- * Whether the merged drawing can be placed on the timeline row `row`, which contains the topmost original. If this row
- * has a matte that only some of the originals had, the matte would also cut out the paint of the others.
+ * Whether a drawing that was merged from several others (the originals) can be placed on the timeline row `row`, which
+ * contains the topmost original. If this row has a matte that only some of the originals had, the matte would also cut
+ * out the paint of the others.
  */
 export const fitsInto = (row: string | undefined, { matte }: Originals): boolean =>
   Boolean(matte) || !row || !Tracks.meta(row)?.matte;

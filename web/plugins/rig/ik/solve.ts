@@ -165,9 +165,10 @@ export function bend(layer: Layer, t: number, state: { rot: number }): void {
     state.rot += IK.solve(layer, t)?.db ?? 0;
   } else if (layer.ikLower) {
     const [shown, named] = shownClipAndLayer(layer.ikLower, t);
-    // If the lower segment was cut into several clips, only the clip that is shown counts, even if it has no inverse
-    // kinematics and the others do.
+    // `ikLower` contains the id of the limb's lower part. If this part was cut into several clips, only the shown clip
+    // counts, even if it has no inverse kinematics and the clip with this id (`named`) has.
     const lowers = shown && named && isPiece(shown, named) ? [shown] : [shown, named];
+    // In a limb, `a` is the upper part, and `da` the angle by which inverse kinematics rotates it.
     const lower = lowers.find((one) => one && IK.chainOf(one, t)?.a === layer);
     if (lower) state.rot += IK.solve(lower, t)?.da ?? 0;
   }

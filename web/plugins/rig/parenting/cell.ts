@@ -30,8 +30,8 @@ function fill(list: HTMLSelectElement, layer: Layer, parents: readonly Layer[]):
 }
 
 /**
- * Returns the layers that the user can choose as the parent of `child`. If a timeline row contains several clips,
- * only one of them is possibleParents, because the whole row acts as the parent.
+ * Returns the layers that the user can choose as the parent of `child`. If a timeline row contains several clips, the
+ * list contains only one of them, because the whole row acts as the parent.
  */
 function possibleParents(child: Layer): Layer[] {
   const { time } = App.state;

@@ -43,7 +43,7 @@ selectedKinds.add({
 
 App.on("selection:changed", refreshSoon);
 App.on("comp:changed", refreshSoon);
-// At another time, another skeleton may be visible, or another clip of the same one.
+// At another time, another skeleton may be visible, or another clip of the same skeleton.
 App.on("time:changed", () => {
   if (Skeleton.activeSkel()?.id !== shownSkeleton()) refreshSoon();
 });

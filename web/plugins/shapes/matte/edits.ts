@@ -156,12 +156,12 @@ export const edits = {
   migrate: (comps = Project.allComps()) => comps.reduce((hidden, comp) => hidden + migrateComp(comp), 0),
 } satisfies Partial<MatteApi>;
 
-/** Runtime data of layers that are visible only because no other layer uses them as a matte any more. */
+/** Runtime data of mattes that were shown again because no layer used them any more. */
 const shownAgain = new WeakSet<Layer["rt"]>();
 
 /**
- * A matte becomes visible when the last layer that uses it is deleted. Hides the matte again if such a layer has come
- * back, for example because the user has cut and pasted it.
+ * If a layer is added again, for example pasted after it was cut, its matte may have been shown meanwhile. Hides such
+ * mattes.
  */
 function hideUsedAgain(data: CompData, before: ReadonlySet<Layer>): void {
   for (const source of mattesIn(data)) {

@@ -76,8 +76,9 @@ function add({ id, label, order, fields, props, put }: ShapeGroupDef): void {
     },
     put(job) {
       const to = shapeOf(job.layer);
-      // `to` is undefined if the user pastes onto a layer that isn't a shape layer. If the user copied only shapes,
-      // return the layer's name. A message then tells the user that this layer was skipped.
+      // `to` is undefined if the user pastes onto a layer that isn't a shape layer. If only attributes of shapes are
+      // pasted, the layer gets nothing. Return its name then, so that a message tells the user which layers were
+      // skipped.
       if (!to) return !OTHER_ATTRIBUTES.some(job.wants) && job.layer.name;
       put(job, to, job.clip.shape ?? {});
       for (const prop of props) job.transferKeys(`shape:${prop}`);

@@ -92,8 +92,9 @@ function levelIn(layer: Layer, t: number): number {
 const isActiveAt = ({ start, dur }: Layer, t: number): boolean => t >= start - EPS && t < start + dur;
 
 /**
- * Returns the composition layers through which the composition `to` is nested in the layer `follower`, beginning with
- * `follower` itself. Returns null if `follower` doesn't contain this composition, or is only the id of a composition.
+ * Returns the layers through which the composition `to` is nested in the layer `follower`, beginning with `follower`
+ * itself. Returns null if `follower` doesn't contain this composition, or if `follower` is the id of a composition and
+ * not a layer.
  */
 function pathThroughFollower(follower: Layer | string, to: string): Layer[] | null {
   const shown = typeof follower === "string" ? null : hostedComp(follower);

@@ -34,6 +34,8 @@ function outsideReferences(clip: LayerClipboard): Required<Pick<RefMaps, "layer"
   const isSameComp = isOpenProject && clip.compId === comp.id;
   return {
     layer(id, ifUncopied) {
+      // With "together", the reference is useless without the other layer, which wasn't copied. So remove the
+      // reference.
       if (ifUncopied === "together") return null;
       // The layers were copied from another project. If the layer `id` was pasted into the open project too, return
       // its new id.

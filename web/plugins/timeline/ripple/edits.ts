@@ -84,8 +84,8 @@ interface Stretch {
 }
 
 /**
- * Returns the times that the clips take up. With `joins`, overlapping times on different rows are merged, because all
- * rows move together.
+ * Returns the times that the clips take up. `joins`: whether times that overlap on different rows are merged. This is
+ * right if the clips of all rows are going to move together.
  */
 function occupiedTimes(clips: readonly Layer[], joins: boolean): Stretch[] {
   const all = clips.map((clip) => ({ start: clip.start, end: Project.layerEnd(clip), rowId: clip.row! }));

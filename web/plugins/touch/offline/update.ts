@@ -30,8 +30,8 @@ let copiedRevision = -1;
  * next start offers to the user. Returns true if every change is stored.
  */
 async function saveProject(): Promise<boolean> {
-  // A project that was just opened from a file has no changes. It is saved too, because only the library can open it
-  // again after the reload.
+  // Save a project without changes too: if it was just opened from a file, only the library can open it again after the
+  // page has been reloaded.
   if ((await App.Projects?.save()) || !App.state.dirty) return true;
   const { revision } = App.state;
   if (revision === copiedRevision) return true;
@@ -58,11 +58,11 @@ async function untilGestureEnds(): Promise<void> {
  * the user whether to leave the page, and the user has decided to stay.
  */
 async function reloadInPlace(): Promise<void> {
-  // Remember what the user sees only when the page is really left. The user may also stay and reload it much later.
+  // Remember what the user sees only when the page is really left, because the user may decide to stay.
   window.addEventListener("pagehide", keepPlace);
   location.reload();
-  // While the browser asks the user, no scripts run in the page. So the wait of `STAY_S` seconds begins with the user's
-  // answer.
+  // While the browser asks the user, no scripts run in the page. So this wait begins after the user's answer. If the
+  // page still exists at the end of the wait, the user has stayed.
   for (let i = 0; i < STAY_S; i++) await pause(1000);
   window.removeEventListener("pagehide", keepPlace);
 }

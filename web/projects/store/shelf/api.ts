@@ -5,7 +5,7 @@ import type { DocumentText } from "../text/document";
 /** Something that needs stored media although no project may contain them any more, such as a backup. */
 export interface MediaHolder extends Ordered {
   /**
-   * Returns those of the keys whose media must not be deleted. If this fails, nothing is deleted. `isSpaceShort`: there
+   * Returns the keys of those media that must not be deleted. If this fails, nothing is deleted. `isSpaceShort`: there
    * is too little space for the user's next changes, so only media without which the open project would be incomplete
    * may stay.
    */
@@ -13,8 +13,8 @@ export interface MediaHolder extends Ordered {
 }
 
 /**
- * Everything that may still need stored media, such as backups. Only the browser's database asks before it deletes
- * media: the desktop program makes no backups that leave media out.
+ * Only asked before media are deleted from the browser's database. The desktop program doesn't need this, because its
+ * backups contain all their media.
  */
 export const mediaHolders = new OrderedList<MediaHolder>("Giữ media");
 

@@ -4,10 +4,15 @@ import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
 import { mediaHolders, replacedKey } from "./api";
 import { database } from "./writing";
 
-/** The object stores that contain files of projects. The keys of these files contain "|", those of packages don't. */
+/**
+ * The tables of the database that contain files of projects. The keys of these files contain "|". Keys without "|"
+ * belong to whole project packages.
+ */
 const FILE_STORES = ["media", "pkg"];
 
-/** Returns those of the keys whose files a backup needs (see `MediaHolder`). Rejects if that can't be found out. */
+/**
+ * Returns the keys of those files that are still needed, for example by a backup. Rejects if that can't be found out.
+ */
 export async function heldKeys(keys: readonly string[], isSpaceShort = false): Promise<readonly string[]> {
   return (await Promise.all([...mediaHolders].map((holder) => holder.held(keys, isSpaceShort)))).flat();
 }

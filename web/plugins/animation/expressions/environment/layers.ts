@@ -201,8 +201,9 @@ function layerById(id: string, { scope, t }: CompAt): LayerAt | null {
 }
 
 /**
- * Returns the layer to which the text referred when the user entered it. If its id wasn't stored, returns the layer
- * that has this name or number now.
+ * Returns the layer that an expression names. `sought`: the layer's name or number in the expression. If the expression
+ * stores the id of the layer that the user meant, this layer is returned, or else the one that has this name or number
+ * now.
  */
 function soughtLayer(at: CompAt, sought: Value): LayerAt {
   const isNameOrNumber = typeof sought === "string" || typeof sought === "number";

@@ -61,7 +61,8 @@ function outroSeconds(ramp: number, speed: number, duration: number): number {
 }
 
 export function courseOf(character: CharHandle, def: MotionDef, options: MotionOptions, fps: number): Course {
-  // A motion that the user has recorded keeps its own pace.
+  // Small figures with large heads ("chibi") move faster, but not in motions that the user has recorded
+  // (`options.def`).
   const isFaster = character.skeleton === "chibi" && !options.def;
   const speed = Math.max(MIN_SPEED, Number(options.speed) || 1);
   const period = (def.period * (isFaster ? CHIBI.period : 1)) / speed;

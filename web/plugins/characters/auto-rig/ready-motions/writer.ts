@@ -44,11 +44,10 @@ const pair = (value: PropValue): [number, number] =>
   Array.isArray(value) ? [value[0] ?? 0, value[1] ?? 0] : [0, 0];
 
 /**
- * Returns the value that an animated property would have without the motion, such as walking, that moves it at the
- * time `t`. Returns undefined if no motion moves the property at this time.
+ * Returns the value that a property would have at the time `t` without the motion, such as walking, that moves it then.
+ * Returns undefined if no motion moves the property at this time.
  *
- * `mb` is the id of the motion that has set a keyframe, and `md` the keyframe's difference from the value without the
- * motion.
+ * Keyframes of a motion contain the motion's id (`mb`) and the difference from the value without the motion (`md`).
  */
 export function restOf(keys: readonly Keyframe[], t: number): PropValue | undefined {
   const next = keys.findIndex((key) => key.t > t);

@@ -31,7 +31,7 @@ const MAX_PASSES = 20;
  * The index tells which of the eight neighbours are marked, one bit each, clockwise from the north.
  *
  * The first table removes pixels at the lower right edge of a line, the second at the upper left edge. Each binary
- * number stands for three neighbours, of which at least one must be unmarked.
+ * number selects three neighbours. A pixel is only removed if not all three of them are marked.
  */
 const REMOVABLE = [
   [0b00010101, 0b01010100],

@@ -43,7 +43,7 @@ function traceLoop({ cells, cellsPerRow, cellSide }: Grid, start: number): numbe
   // direction: right, down, left, up. `steps` leads from a corner to the next one.
   const steps = [1, cellsPerRow, -1, -cellsPerRow];
   // When the outline is followed in one of these four directions, one grid cell lies on its right side and one on its
-  // left side. These are the offsets from the present corner to both cells.
+  // left side. These are the offsets from the present corner to the cell on the right and to the cell on the left.
   const onRight = [0, -1, -cellsPerRow - 1, -cellsPerRow];
   const onLeft = [-cellsPerRow, 0, -1, -cellsPerRow - 1];
   const points: number[] = [];

@@ -10,14 +10,18 @@ import {
 import type { Matrix } from "../../../../core/records";
 import type { Output, Pins, Points } from "../../puppet-api";
 
-/** Calculates the new positions of a picture's points after its pins have moved. */
+/** A function that calculates the new positions of a picture's points after its pins have moved. */
 export type Rule = (points: Points, pins: Pins, into: Output) => Output;
 
+/**
+ * `originalPlace` tries at most this many points. It stops earlier at a point that is wrong by at most `EXACT_PX`
+ * pixels.
+ */
 const STEPS = 12;
 const EXACT_PX = 1e-3;
 /**
- * To find out how the picture is rotated and stretched at a point, two neighbouring points are moved too. This is their
- * distance from the point.
+ * To measure how the picture is rotated and stretched at a point, two neighbouring points are moved too. They are this
+ * many pixels away.
  */
 const PROBE_PX = 0.5;
 /**
@@ -26,7 +30,10 @@ const PROBE_PX = 0.5;
  */
 const MIN_AREA = 0.05;
 
-/** Exchanges the original and the current positions of the pins. */
+/**
+ * Exchanges the original and the present positions of the pins. Each pin consists of four numbers: original x and y,
+ * present x and y.
+ */
 const reversed = (pins: Pins): Pins => pins.map((_, i) => pins[i ^ 2]!);
 
 /**

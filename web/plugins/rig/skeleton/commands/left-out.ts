@@ -20,8 +20,8 @@ const bonesIn = (names: readonly string[]): string[] =>
 const bonesNamedBy = (layer: Layer): string[] => bonesIn(namesIn(layer));
 
 /**
- * Whether the layers are a figure of their own, not just clothes or single parts for another one: clothes have no head.
- * A shirt may be the only picture of a figure's trunk.
+ * Whether the layers are a figure of their own, not just clothes or single parts for another one. A figure has a head
+ * and a trunk. A shirt counts as a trunk, because some figures have no other picture there.
  */
 function isFigure(layers: readonly Layer[]): boolean {
   const names = layers.flatMap(namesIn);

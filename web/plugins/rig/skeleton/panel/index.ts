@@ -60,7 +60,7 @@ function show(el: HTMLElement, skeleton: Layer): void {
 
 let shownId: string | undefined;
 
-/** Returns the id of the skeleton that the panel shows, even if it is hidden with its skeleton. */
+/** Returns the id of the skeleton to which the panel belongs, even while the skeleton and the panel are hidden. */
 export const shownSkeleton = (): string | undefined => shownId;
 
 export const hud = {
