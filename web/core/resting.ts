@@ -10,15 +10,15 @@ export interface BitmapOwner {
 
 declare module "./events" {
   interface Events {
-    /** A drawing whose pixels were compressed to save memory has a bitmap again, which takes up memory. */
+    /** The bitmap of a resting drawing, which was compressed to save memory, was unpacked and takes up memory again. */
     "bitmap:unpacked": undefined;
   }
 }
 
 /**
- * State of a resting drawing, whose bitmap was compressed to save memory. Code that reads the owner's field `canvas`
- * gets an unpacked bitmap. As this code may paint on the bitmap, the compressed pixels are then discarded, and the
- * drawing no longer rests.
+ * State of a resting drawing, whose bitmap was compressed to save memory. The owner still has the field `canvas`.
+ * Reading this field ends the rest: the reader may paint on the bitmap, and the compressed pixels would then be
+ * outdated.
  */
 interface RestingState {
   /** Null while the pixels are still being compressed. `bitmap` is set then. */
@@ -41,12 +41,12 @@ function bitmapOf(rest: RestingState): Bitmap {
   if (rest.bitmap) return rest.bitmap;
   rest.bitmap = rest.last?.deref() ?? unpackBitmap(rest.packed!);
   App.emit("bitmap:unpacked");
-  return state.bitmap;
+  return rest.bitmap;
 }
 
 /**
- * Makes `canvas` a normal field again. While a drawing is compressed, this field is a getter that decompresses the
- * drawing.
+ * While a drawing is compressed, its field `canvas` is a getter that decompresses the drawing. Makes `canvas` a normal
+ * field again.
  */
 function setCanvas(owner: BitmapOwner, value: Bitmap | undefined): void {
   restingStates.delete(owner);
@@ -62,7 +62,7 @@ function endRest(owner: BitmapOwner, rest: RestingState): Bitmap {
 function startRest(owner: BitmapOwner, rest: RestingState): void {
   restingStates.set(owner, rest);
   Object.defineProperty(owner, "canvas", {
-    get: () => decompress(owner, state),
+    get: () => endRest(owner, rest),
     set: (value: Bitmap | undefined) => setCanvas(owner, value),
     enumerable: true,
     configurable: true,
@@ -70,8 +70,8 @@ function startRest(owner: BitmapOwner, rest: RestingState): void {
 }
 
 /**
- * Call this when the owner's pixels may have changed. Other code may have painted on an unpacked bitmap, so that the
- * compressed pixels are outdated. The owner then keeps this bitmap and discards the compressed pixels.
+ * Call this when the owner's pixels may have changed. If other code has painted on a bitmap that was only meant for
+ * reading, or that was freed but is still in use, the compressed pixels are outdated. The bitmap then stays in memory.
  */
 export function keepPainted(owner: BitmapOwner): void {
   const rest = restingStates.get(owner);
@@ -86,9 +86,8 @@ export const layToRest = (owner: BitmapOwner, packed: PackedBitmap): void =>
   startRest(owner, { packed, lastReadAt: Number.NEGATIVE_INFINITY });
 
 /**
- * Replaces the owner's bitmap by compressed pixels, as `layToRest` does. The function `pack` compresses the bitmap, or
- * returns null if that isn't possible. If other code asks for the bitmap meanwhile, the bitmap stays in memory. Returns
- * false only if the bitmap can't be compressed.
+ * Compresses the owner's bitmap with the function `pack`, which returns null if that isn't possible. If other code asks
+ * for the bitmap meanwhile, the bitmap stays in memory. Returns false only if the bitmap can't be compressed.
  *
  * Don't call this while the user is painting on the bitmap.
  */

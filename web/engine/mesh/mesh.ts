@@ -40,7 +40,6 @@ export class Mesh {
   readonly rest: Float32Array;
   /** Indices of the three corners of each triangle. */
   readonly triangles: Uint16Array;
-  /** Transparent strips along the outer edges of the picture, which make these edges smooth. */
   readonly #strips: Strip[];
 
   constructor(
@@ -77,20 +76,20 @@ export class Mesh {
   }
 
   /**
-   * Each outer edge of the picture continues in a transparent strip, which makes the edge smooth. This function
-   * computes the strips' outer corners and writes them to the end of `corners`.
+   * Computes the outer corners of the transparent strips that make the edges of a deformed picture smooth. Writes
+   * them to the end of `corners`.
    *
-   * A strip is deformed like the triangle beside its edge.
+   * Each strip continues a triangle of the mesh beyond the picture's edge, so the strip is deformed like this
+   * triangle.
    */
   #widen(corners: Float32Array): void {
     let index = corners.length - 4 * this.#strips.length;
-    for (const { from, to, thirdCorner, oppositePoint, width } of this.#strips) {
+    for (const { from, to, inner, foot, width } of this.#strips) {
       for (const axis of [0, 1]) {
         const [fromPlace, toPlace] = [corners[2 * from + axis]!, corners[2 * to + axis]!];
-        // `offset` leads from the edge to the outer side of the strip, away from the third corner of the triangle
-        // beside the edge.
-        const offset =
-          (fromPlace + oppositePoint * (toPlace - fromPlace) - corners[2 * thirdCorner + axis]!) * width;
+        // The strip begins at the picture's edge (`from`, `to`) and points away from the corner `inner`, which lies
+        // inside the picture. `foot` is the point of the edge opposite `inner`: 0 at `from`, 1 at `to`.
+        const offset = (fromPlace + foot * (toPlace - fromPlace) - corners[2 * inner + axis]!) * width;
         corners[index + axis] = fromPlace + offset;
         corners[index + 2 + axis] = toPlace + offset;
       }
@@ -110,7 +109,7 @@ function stripsOf(
   const y = (corner: number) => rest[2 * corner + 1]!;
   for (let i = 0; i < triangles.length; i++) {
     const first = i - (i % 3);
-    const [from, to, thirdCorner] = [0, 1, 2].map((k) => triangles[first + ((i + k) % 3)]!) as [
+    const [from, to, inner] = [0, 1, 2].map((k) => triangles[first + ((i + k) % 3)]!) as [
       number,
       number,
       number,
@@ -118,14 +117,8 @@ function stripsOf(
     const upright = x(from) === x(to) && (x(from) === 0 || x(from) === width);
     if (!upright && !(y(from) === y(to) && (y(from) === 0 || y(from) === height))) continue;
     const [along, across] = upright ? [y, x] : [x, y];
-    const oppositePoint = (along(thirdCorner) - along(from)) / (along(to) - along(from));
-    strips.push({
-      from,
-      to,
-      thirdCorner,
-      oppositePoint,
-      width: MARGIN / Math.abs(across(thirdCorner) - across(from)),
-    });
+    const foot = (along(inner) - along(from)) / (along(to) - along(from));
+    strips.push({ from, to, inner, foot, width: MARGIN / Math.abs(across(inner) - across(from)) });
   }
   return strips;
 }

@@ -21,21 +21,21 @@ const NOT_HERE = "Hàng của lớp vẽ đã chọn không có hình vẽ nào 
  */
 function* cleared(bitmap: Bitmap, bare: Bitmap | null): Generator<PaintPiece> {
   const { width, height } = bitmap;
-  const box = photo ? { x0: 0, y0: 0, x1: width, y1: height } : paintWithin(bitmap);
+  const box = bare ? { x0: 0, y0: 0, x1: width, y1: height } : paintWithin(bitmap);
   if (!box) return;
-  for (const { x, y, image } of stripsOf(photo ?? bitmap, box)) {
-    if (!photo) image.data.fill(0);
+  for (const { x, y, image } of stripsOf(bare ?? bitmap, box)) {
+    if (!bare) image.data.fill(0);
     yield { x, y, after: image };
   }
 }
 
-/** Removes all paint. If the drawing was made from a photo, the photo itself (`photo`) remains. */
-function clear(layer: Layer, photo: Bitmap | null = null): void {
+/** Removes all paint. Of a drawing that was made from a photo, the photo `bare` remains. */
+function clear(layer: Layer, bare: Bitmap | null = null): void {
   selectShown(layer);
   const edit = Draw.begin(layer, { late: true });
   const { width, height } = edit.canvas;
   edit.erase = edit.clear = true;
-  Draw.paint(edit, { x0: 0, y0: 0, x1: width, y1: height }, cleared(edit.canvas, photo));
+  Draw.paint(edit, { x0: 0, y0: 0, x1: width, y1: height }, cleared(edit.canvas, bare));
   Draw.end(edit, "Xóa nét vẽ");
   Renderer.request();
 }
@@ -46,13 +46,13 @@ async function clearAroundPhoto({ id }: Layer): Promise<void> {
   const layer = place.exists() && App.project.openId === place.compId ? App.getLayer(id) : null;
   if (!layer || layer.locked || !hasPhoto(layer)) return;
   onlyIfWhole(() => {
-    const photo = barePhoto(layer);
-    if (!photo) {
+    const bare = barePhoto(layer);
+    if (!bare) {
       UI.toast(`Không mở được ảnh gốc của lớp vẽ "${layer.name}" — chưa xóa nét vẽ nào`, "warn");
       return;
     }
-    clear(layer, photo);
-    empty(photo);
+    clear(layer, bare);
+    empty(bare);
   });
 }
 
@@ -65,10 +65,7 @@ function clearDrawing(layer: Layer | null, reason = NOT_SELECTED): void | Promis
   onlyIfWhole(() => clear(layer));
 }
 
-/**
- * Removes all strokes of the selected drawing. If its timeline row shows another drawing at the playhead, that
- * drawing is cleared instead.
- */
+/** Removes all strokes of the selected drawing, or of the one that its timeline row shows instead at the playhead. */
 export const clearShown = (selected: Layer | null): void | Promise<void> =>
   clearDrawing(selected && shownClip(selected), selected?.type === "drawing" ? NOT_HERE : NOT_SELECTED);
 
