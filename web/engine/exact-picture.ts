@@ -29,9 +29,9 @@ const LOOK_INTERVAL_MS = 20;
  */
 const MAX_LOOKS_FOR_EXPECTED = 250;
 /**
- * In some films, browsers show a neighbouring picture after a seek, so the expected one never comes. In these films, a
- * new picture is accepted after the program has looked at the video `MAX_LOOKS_FOR_ANY` times. If the picture doesn't
- * change, the wait ends after `MAX_LOOKS_FOR_NEW` times.
+ * In some films, browsers show a neighbouring picture after a seek, so the expected one never comes. In these films,
+ * any new picture is accepted after `MAX_LOOKS_FOR_ANY` looks. If no new picture comes, the wait ends after
+ * `MAX_LOOKS_FOR_NEW` looks.
  */
 const MAX_LOOKS_FOR_NEW = 100;
 const MAX_LOOKS_FOR_ANY = 15;

@@ -15,8 +15,8 @@ export interface ExpectedLayer {
   layer?: Layer;
 }
 
-/** Smallest time for a layer that isn't visible now, in seconds. */
-const SOON = 0.001;
+/** Minimum number of seconds until a layer becomes visible. Only layers that are visible now have the value 0. */
+const MIN_SECONDS = 0.001;
 
 /**
  * Returns the time in seconds until the playhead reaches the layer. `duration`: length of the displayed composition.
@@ -28,7 +28,7 @@ function secondsUntil({ start, dur }: Layer, t: number, duration: number): numbe
   // The layer has ended. Playback shows it again only after it has reached the end and starts from the beginning. While
   // paused, the user may also step back to it.
   const afterEnd = duration + start - t;
-  return Math.max(SOON, Engine.playing || Engine.exporting ? afterEnd : Math.min(past, afterEnd));
+  return Math.max(MIN_SECONDS, Engine.playing || Engine.exporting ? afterEnd : Math.min(past, afterEnd));
 }
 
 /**

@@ -28,21 +28,21 @@ interface KnownCopy {
 }
 
 type Copies = Map<Blob, KnownCopy>;
-/** Copies of files that have no index. */
+/** Copies of sound files without an index. The copies have one, so that media elements can jump exactly. */
 const indexedCopies: Copies = new Map();
 /** Copies of sounds with gaps. In these copies, the gaps are filled with silence. */
 const filledCopies: Copies = new Map();
 /** Copies that `knownCopy` doesn't find by their file: parts of recordings, and copies that a player couldn't play. */
 const otherCopies: Copies = new Map();
 
-/** Milliseconds after which an unused copy is deleted. */
+/** A copy of a sound is deleted after no player has needed it for this many milliseconds. */
 const KEEP_MS = 30_000;
 const CHECK_INTERVAL_MS = 10_000;
 let checkTimer: ReturnType<typeof setInterval> | undefined;
 
 /**
- * Copies in memory are ready sooner, so songs are kept there until they take this many bytes together. A song for which
- * the user waits is kept there in any case.
+ * Copies of songs are kept in memory until they take this many bytes together, because writing them to the disk takes
+ * longer. A copy for which the user waits is kept in memory in any case.
  */
 const MAX_MEMORY_BYTES = 96 * 1024 * 1024;
 
@@ -113,7 +113,7 @@ export function discardCopy(url: string): void {
     }
 }
 
-/** Returns the copy of a file. If there is none yet, `make` makes it. */
+/** Returns the copy of a sound file that is stored in `copies`. If there is none yet, `make` makes it. */
 function keptCopy(
   copies: Copies,
   file: Blob,
@@ -228,23 +228,23 @@ export function soundLength(file: Blob): Promise<SoundLength | null> {
 }
 
 /**
- * Result for a sound in which no gaps were found. It contains no copy, so `keptCopy` doesn't keep it. If gaps are found
- * later, a copy can still be made.
+ * Result of a search that has found no gaps in a sound. It contains no copy, so `keptCopy` doesn't remember it, and a
+ * copy can still be made if gaps are found later.
  */
 const NOTHING_FOUND: IndexedSound = { end: 0, noted: 0 };
 
 /**
  * Returns a copy of the sound of a film or sound file in which gaps are filled with silence, because media elements
- * leave out gaps. Resolves to null if there are no gaps, or if the sound can't be copied. `areKnown`: whether the sound
- * is known to have gaps. If not, the sound is searched for gaps first.
+ * leave out gaps. Resolves to null if there are no gaps, or if the sound can't be copied. Without `hasKnownGaps`, the
+ * sound is searched for gaps first.
  */
-export async function filledCopy(file: Blob, areKnown: boolean): Promise<IndexedCopy | null> {
-  // Wait for a search that is still running. It is less thorough than the reader that has found the gaps, so it may end
-  // without a copy.
-  if (areKnown) await knownCopy(filledCopies, file)?.done;
+export async function filledCopy(file: Blob, hasKnownGaps: boolean): Promise<IndexedCopy | null> {
+  // If the sound is still being searched for gaps, wait for the result. This search may miss the known gaps and make no
+  // copy. `keptCopy` then makes one.
+  if (hasKnownGaps) await knownCopy(filledCopies, file)?.done;
   return keptCopy(filledCopies, file, async () => {
-    const sound = await fillGaps(file, areKnown);
-    return sound ?? (areKnown ? null : NOTHING_FOUND);
+    const sound = await fillGaps(file, hasKnownGaps);
+    return sound ?? (hasKnownGaps ? null : NOTHING_FOUND);
   });
 }
 

@@ -55,12 +55,13 @@ async function fillPackets(
   };
   const packets = new EncodedPacketSink(track);
   for (let packet = await packets.getFirstPacket(); packet; packet = await packets.getNextPacket(packet)) {
+    // Seconds between the end of the copied sound and this packet. They are measured anew at each gap, so that rounding
+    // errors don't add up.
     const late = packet.timestamp - end;
     keepsOwnTime ||= !times.follows(late);
     if (keepsOwnTime) {
       // Leave out sound from before the start of the file, and sound that overlaps the previous packet.
       if (late < -silent.seconds / 2) continue;
-      // The distance is measured anew at each gap, so rounding doesn't add up.
       for (let missing = Math.round(late / silent.seconds); missing > 0; missing--) await add(silent);
       keepsOwnTime = false;
     }

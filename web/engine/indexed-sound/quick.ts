@@ -28,11 +28,17 @@ export interface IndexedSound extends SoundLength {
   memory?: number;
 }
 
-/** Where the copy of a sound is kept. "none": only the sound's length is wanted. */
+/**
+ * Where the copy of a sound file that gets an index is stored. "none": no copy is made, because only the sound's length
+ * is wanted.
+ */
 export type CopyPlace = "none" | "memory" | "disk";
 
 export interface IndexingReports {
-  /** Called after each part of the work, with the marks found in it: places from which the sound can be decoded. */
+  /**
+   * Called after each piece of the file was read. `marks`: the places in this piece from which the sound can be
+   * decoded.
+   */
   onStep(marks: SoundMark[]): void;
   /** Called when the length is known, which is before the copy is ready. */
   onLength(length: SoundLength): void;
@@ -42,13 +48,18 @@ const PIECE_BYTES = 8 * 1024 * 1024;
 /** Each piece is followed by this many bytes of the next one, so that no frame is cut. Frames are always smaller. */
 const OVERLAP_BYTES = 16 * 1024;
 /**
- * Reading takes longer than all the rest, so this many pieces are read at the same time. If the copy is written to the
- * disk, that takes longest. Then one piece is enough, so that other files are read in between.
+ * Number of pieces of the file that are read at the same time, because reading takes longer than the other work. If the
+ * copy is written to the disk, writing takes longest. Then one piece at a time is enough, so that other files are read
+ * in between.
  */
 const PARALLEL_READS = 3;
-/** This many parts may wait for the disk at the same time. Otherwise a slow disk would let them pile up in memory. */
+/**
+ * This many parts of the copy may wait for the disk at the same time. Otherwise a slow disk would let them pile up in
+ * memory.
+ */
 const PARALLEL_WRITES = 3;
 const HEADER_BYTES = 4;
+/** Frames of sound between two marks, which are places from which the sound can be decoded. */
 const FRAMES_PER_MARK = 500;
 /** Size of a copy that contains only a part of a recording. That is at least 50 seconds of sound. */
 const EXCERPT_BYTES = 2 * 1024 * 1024;

@@ -135,7 +135,10 @@ export interface MediaPeaks {
 export interface SoundGap {
   from: number;
   to: number;
-  /** From this time on, a player that seeks isn't affected by the gap any more. */
+  /**
+   * After a seek to this time or a later one, players play the sound at the right time. After a seek to a time between
+   * the gap and this one, they play it too early.
+   */
   back: number;
 }
 

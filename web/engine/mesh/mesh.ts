@@ -27,10 +27,7 @@ interface Strip {
    */
   inner: number;
   foot: number;
-  /**
-   * Width of the transparent strip. The unit is the height of the triangle beside the edge: the distance between the
-   * edge and the triangle's third corner, `inner`.
-   */
+  /** Width of the strip, divided by the distance between the edge and the corner `inner`. */
   width: number;
 }
 

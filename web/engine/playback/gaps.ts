@@ -24,7 +24,10 @@ const playedParts = new WeakMap<HTMLMediaElement, { from: number; to: number }>(
  */
 export type GapState = "none" | "gap" | "early";
 
-/** Returns how many seconds early the sound after a gap is heard, if the player has started at the time `from`. */
+/**
+ * Players skip gaps, so they play the sound behind a gap too early. Returns by how many seconds, for a player that has
+ * started at the time `from`.
+ */
 const leadAfter = (gap: SoundGap, from: number): number =>
   gap.to - (from < gap.to ? Math.max(from, gap.from) : gap.from);
 

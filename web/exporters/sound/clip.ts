@@ -81,8 +81,9 @@ export class ClipSound {
   }
 
   /**
-   * Adds this sound to a part of the film, which begins at sample `start`. Parts must be given from front to back, and
-   * none that contains this sound may be left out.
+   * Adds this sound to the part of the film that begins at sample `start`. Films are mixed part by part from front to
+   * back. No part that contains this sound may be skipped, because a sound whose speed is changed can only be read from
+   * front to back.
    */
   async addTo(film: Stereo, start: number): Promise<void> {
     const from = Math.max(this.from, start);

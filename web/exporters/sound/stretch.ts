@@ -23,9 +23,8 @@ const overlapAt = (speed: number): number => 4 * 2 ** Math.max(0, Math.ceil(Math
  */
 const MAX_SHIFT_SECONDS = 0.01;
 /**
- * In slow sound, the piece that fits best is usually the original continuation of the previous piece. So the pieces are
- * copied from later positions than planned, by this many seconds on average. To correct this, the planned positions are
- * earlier by the same time.
+ * In slow sound, the piece that fits best usually lies later in the original than planned, by this many seconds on
+ * average. So all pieces are planned this much earlier.
  */
 const SLOW_SOUND_LEAD_SECONDS = 0.005;
 const COARSE_STEP = 8;
@@ -115,7 +114,7 @@ export class Stretcher {
   #nextPieceStart: number;
   /** Position of the latest piece in the original sound. Null before the first piece. */
   #lastPieceSource: number | null = null;
-  /** The ends of those pieces that continue in the next part of the stretched sound, which will be returned later. */
+  /** What the pieces that were already placed add to the next part of the stretched sound. */
   #pieceEnds: Stereo;
 
   constructor(private readonly job: StretchJob) {
@@ -130,8 +129,8 @@ export class Stretcher {
       { length: pieceSamples },
       (_, i) => (1 - Math.cos((2 * Math.PI * i) / pieceSamples)) / overlap,
     );
-    // Each piece of the new sound is faded in and out, and overlaps its neighbours. The first piece begins before the
-    // new sound does. Otherwise too few pieces would overlap at the beginning, which would be too quiet.
+    // At each moment, the new sound is the sum of several overlapping pieces. So the first pieces begin before the new
+    // sound does. Otherwise its beginning would be too quiet.
     this.#nextPieceStart = this.#pieceDistance - pieceSamples;
     this.#pieceEnds = [new Float32Array(pieceSamples), new Float32Array(pieceSamples)];
   }

@@ -15,7 +15,7 @@ import { stored } from "./stored-picture";
  */
 const PICTURE_SHARE = { computer: 1 / 20, tablet: 1 / 32 };
 /**
- * Freeze frames whose waiting times differ by less than this many seconds become visible together. The times may have
+ * Freeze frames become visible together if their times differ by less than this many seconds. The times may have
  * rounding errors.
  */
 const TOGETHER_SECONDS = 0.001;

@@ -21,8 +21,8 @@ export interface InheritedMove extends Pick<Layer, Value> {
   flipH?: boolean;
   flipV?: boolean;
   /**
-   * Transform of further former parents that had no keyframes, so it doesn't change over time. The layer keeps this
-   * transform in addition to the movement.
+   * A constant transform that is applied before this movement. It comes from other former parents, which had no
+   * keyframes.
    */
   before: Matrix;
 }

@@ -47,8 +47,8 @@ function addReached(
 export const compsWithin = (ids: readonly string[]): Set<string> => addReached(new Set(ids), hostedBy);
 
 /**
- * When a clip is cut, a copy of the clip may be kept in a hidden composition. Maps the id of the composition that
- * such a copy shows to the id of the hidden composition that contains it.
+ * Cutting a clip may leave a copy of the clip in a hidden composition. For each composition that such a copy shows (the
+ * key), the result tells which hidden composition contains the copy.
  */
 function hiddenHosts(): Map<string | null | undefined, string> {
   const hidden = Project.storedComps().filter(({ comp }) => comp.hidden);

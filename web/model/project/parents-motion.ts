@@ -348,8 +348,8 @@ export function recordMotion(
     // If no former parent was animated, the layer has no movement to repeat. If an expression or a sound also moves
     // the layer, stop here: `repeatMovement` would wrongly add keyframes for this movement.
     if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(target, time))) return;
-    // The layer can keep the movements of its former parents as separate data, which `inherit` stores. A copy of the
-    // layer gets normal keyframes instead.
+    // The movements of the former parents can be stored in the layer's field `inherited`. A copy of the layer gets
+    // normal keyframes instead.
     const isCopy = target !== layer;
     if (!isCopy) inherit?.();
     const toNewParent = (time: number) => {

@@ -227,10 +227,7 @@ export interface MotionOptions {
   arm?: ArmSide | string;
   /** True if only one arm makes the motion, as in waving. The field `arm` then chooses the left or the right arm. */
   armAware?: boolean;
-  /**
-   * False if a ready-made motion, such as waving, must use the arm for which it was written. By default, it uses the
-   * arm that the field `arm` chooses.
-   */
+  /** False if the motion ignores the field `arm` and always moves the arm for which it was written. */
   nearArm?: boolean;
   /**
    * The arm for which the motion's keyframes were written. If the user chooses the other arm, the keyframes of the

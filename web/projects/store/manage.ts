@@ -97,8 +97,8 @@ const orTell = <T>(what: string, work: Promise<T>, otherwise: T): Promise<T> =>
 type Borrowed = Pick<PendingFile, "name" | "error"> & { project: string | null };
 
 /**
- * Returns the media that the open project reads from the stored project `id`, and that the library hasn't even begun to
- * copy: the disk may have no space for the open project's document.
+ * Returns the media that the open project reads from the stored project `id`, and whose copying hasn't begun yet, for
+ * example because the disk has no space for the open project's document.
  */
 function borrowedByOpen(id: string): Borrowed[] {
   const { current: project } = Projects;

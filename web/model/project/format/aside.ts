@@ -50,7 +50,9 @@ export function keepUnknownSections(json: ProjectJSON): void {
 export const keptSections = (): object =>
   unknownSections.mark === App.project.mark ? unknownSections.sections : {};
 
-/** Inserts each unknown layer right after the layer with the id `below`, or at the end if that layer was deleted. */
+/**
+ * Inserts each unknown layer directly below the layer with the id `below`, or at the bottom if that layer was deleted.
+ */
 function merge<T extends { id: string }>(
   layers: readonly T[],
   aside: readonly LayerAside[],
@@ -58,8 +60,8 @@ function merge<T extends { id: string }>(
 ): T[] {
   const all = [...layers];
   for (const { layer, below } of aside) {
-    const above = all.findIndex(({ id }) => id === below);
-    all.splice(below === null ? 0 : above < 0 ? all.length : above + 1, 0, read(layer));
+    const upperIndex = all.findIndex(({ id }) => id === below);
+    all.splice(below === null ? 0 : upperIndex < 0 ? all.length : upperIndex + 1, 0, read(layer));
   }
   return all;
 }
