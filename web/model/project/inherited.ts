@@ -20,10 +20,7 @@ export interface InheritedMove extends Pick<Layer, Value> {
   name: string;
   flipH?: boolean;
   flipV?: boolean;
-  /**
-   * A constant transform that is applied before this movement. It comes from other former parents, which had no
-   * keyframes.
-   */
+  /** Constant transform of the former parents that lay above this one and had no keyframes. */
   before: Matrix;
 }
 
