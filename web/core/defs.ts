@@ -275,9 +275,9 @@ export interface LayerTypeDef {
    */
   isStill?(layer: Layer): boolean;
   /**
-   * Returns an object that identifies the layer's current picture: each new picture gets a new object. Without this
-   * function, the picture itself serves as this object. Only for types for which the function `picture` is slow or
-   * needs much memory.
+   * Returns an object that stands for the layer's present picture. A new picture always has a new object. Only for
+   * layer types whose function `picture` is slow or needs much memory; for others, the picture itself serves as this
+   * object.
    */
   pictureVersion?(layer: Layer): object | null;
   /**

@@ -34,7 +34,7 @@ const MAX_SHORT_RUN = 5;
 const RUN = SHORT_RUN + MAX_SHORT_RUN;
 /** First byte of a pixel from the table of recent pixels. Its place in the table follows. */
 const RECENT = RUN + 1;
-/** First byte of a pixel whose alpha and colour errors from -16 to 15 follow, in three bytes. */
+/** First byte of a pixel with larger errors, from -16 to 15. Its alpha and these errors follow in three bytes. */
 const LARGE_ERRORS = RUN + 2;
 /** First byte of an opaque pixel whose red, green and blue follow unchanged, in three bytes. */
 const OPAQUE = RUN + 3;

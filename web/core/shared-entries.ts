@@ -4,13 +4,14 @@
  * writes only its own changes.
  */
 export class SharedEntries<T> {
-  #seen = new Map<string, string>();
+  #stored = new Map<string, string>();
 
   /**
-   * Remembers the stored state of the list. Call this with each list that was read from the store or written to it.
+   * Remembers which entries are stored. Call this each time the list was read from the browser's storage or written to
+   * it.
    */
-  see(stored: ReadonlyMap<string, T>): void {
-    this.#seen = new Map([...stored].map(([id, entry]) => [id, JSON.stringify(entry)]));
+  noteStored(stored: ReadonlyMap<string, T>): void {
+    this.#stored = new Map([...stored].map(([id, entry]) => [id, JSON.stringify(entry)]));
   }
 
   /**
@@ -21,14 +22,14 @@ export class SharedEntries<T> {
     if (!stored) return new Map(own);
     const merged = new Map<string, T>();
     for (const [id, entry] of own) {
-      const changed = this.#seen.get(id) !== JSON.stringify(entry);
+      const changed = this.#stored.get(id) !== JSON.stringify(entry);
       const other = stored.get(id);
       // If this window hasn't changed an entry, the stored one is used. If another window has deleted the entry, it
       // is deleted here too.
       if (changed) merged.set(id, entry);
       else if (other !== undefined) merged.set(id, other);
     }
-    for (const [id, entry] of stored) if (!own.has(id) && !this.#seen.has(id)) merged.set(id, entry);
+    for (const [id, entry] of stored) if (!own.has(id) && !this.#stored.has(id)) merged.set(id, entry);
     return merged;
   }
 }

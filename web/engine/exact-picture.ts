@@ -30,8 +30,8 @@ const CHECK_INTERVAL_MS = 20;
 const MAX_CHECKS_FOR_EXPECTED = 250;
 /**
  * In some films, browsers show a neighbouring picture after a seek, so the expected one never comes. In these films,
- * any new picture is accepted after `MAX_CHECKS_FOR_ANY` checks. If the picture doesn't change, the wait ends after
- * `MAX_CHECKS_FOR_NEW` checks.
+ * any new picture is accepted after `MAX_LOOKS_FOR_ANY` looks. If no new picture comes, the wait ends after
+ * `MAX_LOOKS_FOR_NEW` looks.
  */
 const MAX_CHECKS_FOR_NEW = 100;
 const MAX_CHECKS_FOR_ANY = 15;

@@ -135,8 +135,9 @@ export function assignPlayers<Place extends ClipPlace>(
 }
 
 /**
- * A clip that is shown at several of its times at once has a copy of its layer for each further time. Returns the layer
- * or the copy that shows the clip at the time `t` of its composition.
+ * If a composition is nested several times, different moments of a clip inside it may be visible at once. The layer
+ * itself shows one of them, and a copy of the layer shows each other one. Returns the layer or the copy that shows the
+ * clip at the time `t` of its composition.
  */
 export function standInAt(layer: Layer, t: number): Layer {
   const all = players.get(layer.rt)?.filter(({ isIdle }) => !isIdle);

@@ -46,7 +46,10 @@ const SHARES: Readonly<Record<number, Shares>> = {
   ],
 };
 
-/** The shares of four channels that are left, right, centre and back. */
+/**
+ * How much of each channel is heard on the left and on the right, for sounds with these four channels: left, right,
+ * centre and back.
+ */
 export const SHARES_WITH_ONE_BACK: Shares = [
   [1, 0, SHARE, SHARE],
   [0, 1, SHARE, SHARE],

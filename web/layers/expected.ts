@@ -15,10 +15,8 @@ export interface ExpectedLayer {
   layer?: Layer;
 }
 
-/**
- * A layer that isn't visible now becomes visible in at least this many seconds, because 0 means that it is visible.
- */
-const MIN_SECONDS_IF_HIDDEN = 0.001;
+/** Minimum number of seconds until a layer becomes visible. Only layers that are visible now have the value 0. */
+const MIN_SECONDS = 0.001;
 
 /**
  * Returns the time in seconds until the playhead reaches the layer. `duration`: length of the displayed composition.
@@ -30,10 +28,7 @@ function secondsUntil({ start, dur }: Layer, t: number, duration: number): numbe
   // The layer has ended. Playback shows the layer again only after the playhead has reached the end of the
   // composition and starts from the beginning. While paused, the user may also step back to the layer.
   const afterEnd = duration + start - t;
-  return Math.max(
-    MIN_SECONDS_IF_HIDDEN,
-    Engine.playing || Engine.exporting ? afterEnd : Math.min(secondsSinceEnd, afterEnd),
-  );
+  return Math.max(MIN_SECONDS, Engine.playing || Engine.exporting ? afterEnd : Math.min(past, afterEnd));
 }
 
 /**

@@ -16,8 +16,8 @@ export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});
  *
  * - "namesake": the reference is changed to a layer with the same name and type, if there is one. Otherwise it stays.
  *
- * - "remembered": the reference stays. It leads to a deleted layer that another layer has replaced. If the user pastes
- *   the deleted layer again, this layer is used again instead of the other one.
+ * - "remembered": the reference stays. It remembers a deleted layer in whose place another layer is used now. If the
+ *   user pastes the deleted layer again, the deleted layer is used again.
  */
 export type UncopiedRefRule = "together" | "anywhere" | "namesake" | "remembered";
 
@@ -230,8 +230,8 @@ function successorIn(ids: ReadonlySet<string>, successors: Successors, copied: b
  * maps the ids of the old layers to those of the new ones, which must already be in their composition. Everything in
  * the project that refers to an old layer then refers to the new one.
  *
- * If an old layer still exists beside the new one, the new one is only added to lists that contain the old one, and
- * other references stay. With `instead`, all references change to the new layer.
+ * If an old layer still exists beside the new one, references to it stay, and lists that contain it get the new layer
+ * in addition. With `instead`, all references change to the new layer.
  *
  * A layer may jump when its parent is replaced. Use `replaceLayers` of `model/project/carriers` to keep it in place.
  */

@@ -105,11 +105,11 @@ export function drawingAt(press: ToolEvent): Layer | null {
 }
 
 /**
- * A feature that makes some layers follow others. `of` returns the layer that must be moved instead of `layer`, or
- * undefined.
+ * A feature that makes some layers follow others. To move such a layer, its leader must be moved. `leaderOf` returns
+ * the leader, or undefined if the layer has none.
  */
 export interface Leader extends Ordered {
-  of(layer: Layer): Layer | undefined;
+  leaderOf(layer: Layer): Layer | undefined;
 }
 export const leaders = new OrderedList<Leader>("Di chuyển");
 
@@ -118,7 +118,7 @@ export const leaders = new OrderedList<Leader>("Di chuyển");
  * another layer can't be moved itself, so the other layer is returned in its place.
  */
 export const leadersOf = (layers: readonly Layer[]): Layer[] => [
-  ...new Set(layers.map((layer) => leaders.first((leader) => leader.of(layer)) ?? layer)),
+  ...new Set(layers.map((layer) => leaders.first((leader) => leader.leaderOf(layer)) ?? layer)),
 ];
 
 /** Call this after every change during a drag on the picture. */

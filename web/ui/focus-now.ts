@@ -49,13 +49,12 @@ export const focusedNow = (): Element | null => applying ?? document.activeEleme
  */
 export function onLeave(field: HTMLElement, apply: (stays: boolean) => void): void {
   field.addEventListener("blur", () => {
-    // When the user turns to another window, the field remains the page's active element.
-    const isAway = field === document.activeElement;
-    apply(isAway || field === applying);
-    // If the focus moves while the user is away, for example because files are dropped on the page, the
-    // browser doesn't tell the field.
+    const isInOtherWindow = field === document.activeElement;
+    apply(isInOtherWindow || field === applying);
+    // While the user is in another window, the focus can move without a `blur` event, for example because files are
+    // dropped on the page. So check the focus when the user returns.
     const returned = () => field === document.activeElement || apply(false);
-    if (isAway) window.addEventListener("focus", returned, { once: true });
+    if (isInOtherWindow) window.addEventListener("focus", returned, { once: true });
   });
 }
 

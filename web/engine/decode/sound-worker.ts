@@ -34,7 +34,9 @@ export interface BytesRequest {
   end: number;
 }
 
-/** Parts are collected until they have this many seconds, because each message takes time in the page. */
+/**
+ * The decoded sound is sent to the page in messages of about this many seconds, because each message takes time there.
+ */
 const MESSAGE_SECONDS = 1;
 
 let track: Awaited<ReturnType<typeof playedSoundTrack>>;

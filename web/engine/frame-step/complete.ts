@@ -13,7 +13,7 @@ const MAX_WAITS = 2;
 interface Loss {
   name: string;
   frames: number;
-  /** Time of the first frame without the picture, in seconds. */
+  /** Time in seconds of the first frame in which the layer's picture is missing. */
   since: number;
 }
 
@@ -43,7 +43,10 @@ export class CompletePictures {
   /** Notes that a frame may show a wrong picture of this video. */
   readonly noteLate = (layer: Layer): void => void this.#lateVideos.add(nameOf(layer));
 
-  /** Repeats `draw`, which draws the frame of time `t`, until only pictures are missing that can't be loaded. */
+  /**
+   * Draws the frame of the time `t` by calling `draw`. Calls it again while pictures are still being loaded, but
+   * doesn't wait for pictures that can't be loaded.
+   */
   async draw(draw: () => void, t = App.state.time): Promise<void> {
     for (let waits = 0; ; waits++) {
       const layersWithoutPicture = layersLackingPictures(draw);

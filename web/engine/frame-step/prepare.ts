@@ -62,9 +62,9 @@ function begin(options: PrepareOptions): Preparation {
 }
 
 /**
- * Returns the video clips that are visible in the frame. If a clip is visible at several of its times, because its
- * composition is nested several times, the list also contains a stand-in, which is a copy of the layer with its own
- * media element, for each further time.
+ * Returns the video clips that are visible in the frame. If a clip's composition is nested several times, different
+ * moments of the clip may be visible at once. The list then contains the clip for one of these moments, and for each
+ * other one a stand-in: a copy of the layer with its own media element.
  *
  * Exported films leave out hidden clips and those in hidden compositions, since decoding them takes as long as decoding
  * what is seen. Exported layers need their pictures.

@@ -24,7 +24,9 @@ const BLOCK_HEAD_BYTES = 7;
  */
 export class Clusters {
   #bytes = 0;
-  /** The time of each cluster in milliseconds, and its distance in bytes from the end of the file's index. */
+  /**
+   * The time of each cluster in milliseconds, and its position in the file, counted from the end of the file's index.
+   */
   readonly #clusters: { time: number; at: number }[] = [];
 
   constructor(

@@ -31,7 +31,7 @@ interface KnownCopy {
 }
 
 type Copies = Map<Blob, KnownCopy>;
-/** Copies of files that have no index. */
+/** Copies of sound files without an index. The copies have one, so that media elements can jump exactly. */
 const indexedCopies: Copies = new Map();
 /** Copies of sounds with gaps, which are times without any sound data. In the copies, silence fills the gaps. */
 const filledCopies: Copies = new Map();
@@ -41,14 +41,14 @@ const filledCopies: Copies = new Map();
  */
 const otherCopies: Copies = new Map();
 
-/** Milliseconds after which an unused copy is deleted. */
+/** A copy of a sound is deleted after no player has needed it for this many milliseconds. */
 const KEEP_MS = 30_000;
 const CHECK_INTERVAL_MS = 10_000;
 let checkTimer: ReturnType<typeof setInterval> | undefined;
 
 /**
- * A copy in memory is ready sooner than a copy on the disk. So copies of songs are kept in memory until they take this
- * many bytes together. The copy of a song for which the user waits is always kept there.
+ * Copies of songs are kept in memory until they take this many bytes together, because writing them to the disk takes
+ * longer. A copy for which the user waits is kept in memory in any case.
  */
 const MAX_MEMORY_BYTES = 96 * 1024 * 1024;
 
@@ -122,7 +122,7 @@ export function discardCopy(url: string): void {
     }
 }
 
-/** Returns the copy of a sound file. If there is none yet, `make` makes it. */
+/** Returns the copy of a sound file that is stored in `copies`. If there is none yet, `make` makes it. */
 function keptCopy(
   copies: Copies,
   file: Blob,
@@ -238,23 +238,23 @@ export function soundLength(file: Blob): Promise<SoundLength | null> {
 }
 
 /**
- * Result for a sound in which no gaps were found. It contains no copy, so `keptCopy` doesn't keep it. If gaps are found
- * later, a copy can still be made.
+ * Result of a search that has found no gaps in a sound. It contains no copy, so `keptCopy` doesn't remember it, and a
+ * copy can still be made if gaps are found later.
  */
 const NOTHING_FOUND: IndexedSound = { end: 0, noted: 0 };
 
 /**
  * Returns a copy of the sound of a film or sound file in which gaps are filled with silence, because media elements
- * leave out gaps. Resolves to null if there are no gaps, or if the sound can't be copied. `areKnown`: whether the sound
- * is known to have gaps. If not, the sound is searched for gaps first.
+ * leave out gaps. Resolves to null if there are no gaps, or if the sound can't be copied. Without `hasKnownGaps`, the
+ * sound is searched for gaps first.
  */
-export async function filledCopy(file: Blob, areKnown: boolean): Promise<IndexedCopy | null> {
-  // A search for gaps in this file may still be running. Wait for its end: it may have overlooked the gaps that are
-  // known now, and then the sound is copied below.
-  if (areKnown) await knownCopy(filledCopies, file)?.done;
+export async function filledCopy(file: Blob, hasKnownGaps: boolean): Promise<IndexedCopy | null> {
+  // If the sound is still being searched for gaps, wait for the result. This search may miss the known gaps and make no
+  // copy. `keptCopy` then makes one.
+  if (hasKnownGaps) await knownCopy(filledCopies, file)?.done;
   return keptCopy(filledCopies, file, async () => {
-    const sound = await fillGaps(file, areKnown);
-    return sound ?? (areKnown ? null : NOTHING_FOUND);
+    const sound = await fillGaps(file, hasKnownGaps);
+    return sound ?? (hasKnownGaps ? null : NOTHING_FOUND);
   });
 }
 

@@ -17,7 +17,7 @@ export function playedExcerpt(element: HTMLMediaElement): Excerpt | null {
   return latest?.url === element.src ? latest : null;
 }
 
-/** Makes the element play the part of its recording around a time in seconds, as soon as this part is copied. */
+/** Copies the part of the recording around a time in seconds, and then makes the element play this short copy. */
 export async function playExcerpt(
   element: HTMLMediaElement,
   { file, soundMarks }: MediaItem,
@@ -32,7 +32,8 @@ export async function playExcerpt(
   const excerpt = await excerptFrom(file, mark);
   state.isMaking = false;
   if (!excerpt) withoutExcerpts.add(element);
-  // While the excerpt was being made, the whole copy may have been finished, or the file may have been closed.
+  // While the short copy was being made, the element may have got a copy of the whole recording, or the file may have
+  // been closed.
   if (!excerpt || element.src !== src) return;
   state.latest = excerpt;
   element.src = excerpt.url;

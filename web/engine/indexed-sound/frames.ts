@@ -21,8 +21,8 @@ export interface EncoderNote {
 }
 
 /**
- * This many bytes behind the start of a frame are enough to recognise the frame, a note of the encoder inside it, and
- * each kind of tag.
+ * Number of bytes from which the program can tell what begins at a position of the file: a frame of sound, a frame with
+ * a note of the encoder, or a tag with the title and other texts.
  */
 export const LOOK_AHEAD_BYTES = 256;
 

@@ -58,13 +58,14 @@ async function fillPackets(
   };
   const packets = new EncodedPacketSink(track);
   for (let packet = await packets.getFirstPacket(); packet; packet = await packets.getNextPacket(packet)) {
-    const gapSeconds = packet.timestamp - end;
-    keepsOwnTime ||= !times.follows(gapSeconds);
+    // Seconds between the end of the copied sound and this packet. They are measured anew at each gap, so that rounding
+    // errors don't add up.
+    const late = packet.timestamp - end;
+    keepsOwnTime ||= !times.follows(late);
     if (keepsOwnTime) {
       // Leave out sound from before the start of the file, and sound that overlaps the previous packet.
-      if (gapSeconds < -silent.seconds / 2) continue;
-      // Each gap is measured with the times of the original file, so rounding errors don't add up.
-      for (let missing = Math.round(gapSeconds / silent.seconds); missing > 0; missing--) await add(silent);
+      if (late < -silent.seconds / 2) continue;
+      for (let missing = Math.round(late / silent.seconds); missing > 0; missing--) await add(silent);
       keepsOwnTime = false;
     }
     await add({ data: packet.data as Uint8Array<ArrayBuffer>, seconds: secondsOf(packet.data) });

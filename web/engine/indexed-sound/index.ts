@@ -87,8 +87,8 @@ function unindexed(element: HTMLMediaElement): Original | null {
 }
 
 /**
- * Whether an element plays a file without an index from its beginning. Such an element plays the right moment, but
- * after a jump it might not.
+ * Whether an element plays a file without an index and has not jumped in it yet. Its sound is at the right time now,
+ * but a jump might lead to a wrong place of the file.
  */
 export function mustNotJump(element: HTMLMediaElement): boolean {
   const original = unindexed(element);
@@ -157,7 +157,10 @@ async function fillKnownGaps(element: HTMLMediaElement, { file, hasSoundGaps }: 
   if (copy && element.src === src) switchUnnoticed(element, src, copy);
 }
 
-/** If the element needs a copy of its file, makes the element play the copy as soon as it exists. */
+/**
+ * Media elements can't play files without an index, or sounds with gaps, at exactly the right time. Makes the element
+ * play a copy of such a file as soon as it exists.
+ */
 function awaitCopies(element: HTMLMediaElement, item: MediaItem): void {
   if (!item.file) return;
   const pendingCopy = followCopy(element, item, item.file).finally(() => pendingCopies.delete(pendingCopy));

@@ -72,8 +72,8 @@ async function hasNotedLeadIn(file: Blob): Promise<boolean> {
  * if the file needs no index.
  *
  * `storageFor` tells where the copy is kept. It is called right before the file is read. `isUrgent`: whether the user
- * waits for the copy. If `reports` are wanted, the length matters most: it is reported before the copy is ready, and
- * unusual files, which take longer, aren't copied.
+ * waits for the copy. `reports`: for callers that mainly need the length of the sound. It is reported before the copy
+ * is ready, and unusual files, whose copying takes longer, aren't copied.
  */
 export async function indexSound(
   file: Blob,
@@ -81,7 +81,7 @@ export async function indexSound(
   reports?: Partial<IndexingReports>,
 ): Promise<IndexedSound | null> {
   await mayRead();
-  // Media elements of iPhones and iPads may not accept the copy.
+  // iPhones and iPads may be unable to play copies of sounds.
   if (Media._isIOS()) return null;
   const now = currentFile(file);
   if (!((await mayLackIndex(now)) || (await hasNotedLeadIn(now)))) return null;

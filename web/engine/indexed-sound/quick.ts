@@ -28,11 +28,17 @@ export interface IndexedSound extends SoundLength {
   memory?: number;
 }
 
-/** Where the copy of a sound file is stored. "none": no copy is made, because only the sound's length is needed. */
+/**
+ * Where the copy of a sound file that gets an index is stored. "none": no copy is made, because only the sound's length
+ * is wanted.
+ */
 export type CopyPlace = "none" | "memory" | "disk";
 
 export interface IndexingReports {
-  /** Called after each part of the work, with the marks found in it: places from which the sound can be decoded. */
+  /**
+   * Called after each piece of the file was read. `marks`: the places in this piece from which the sound can be
+   * decoded.
+   */
   onStep(marks: SoundMark[]): void;
   /** Called when the length is known, which is before the copy is ready. */
   onLength(length: SoundLength): void;
@@ -45,17 +51,18 @@ const PIECE_BYTES = 8 * 1024 * 1024;
  */
 const OVERLAP_BYTES = 16 * 1024;
 /**
- * Reading a file takes longer than indexing it, so this many pieces are read at the same time. If the copy is written
- * to the disk, writing takes longest. Then only one piece is read at a time, and other files are read in between.
+ * Number of pieces of the file that are read at the same time, because reading takes longer than the other work. If the
+ * copy is written to the disk, writing takes longest. Then one piece at a time is enough, so that other files are read
+ * in between.
  */
 const PARALLEL_READS = 3;
 /**
- * This many parts of a copy may wait to be written to the disk. Otherwise a slow disk would let them pile up in
+ * This many parts of the copy may wait for the disk at the same time. Otherwise a slow disk would let them pile up in
  * memory.
  */
 const PARALLEL_WRITES = 3;
 const HEADER_BYTES = 4;
-/** At most this many frames lie between one `SoundMark` and the next. */
+/** Frames of sound between two marks, which are places from which the sound can be decoded. */
 const FRAMES_PER_MARK = 500;
 /**
  * Users hear a long recording sooner if only the part at the playhead is copied first. This is the size of such a

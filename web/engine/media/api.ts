@@ -137,8 +137,8 @@ export interface SoundGap {
   from: number;
   to: number;
   /**
-   * Earliest time to which a player can seek and then play the sound after the gap at the right moment. If the player
-   * seeks to an earlier time, this sound may come too early.
+   * After a seek to this time or a later one, players play the sound at the right time. After a seek to a time between
+   * the gap and this one, they play it too early.
    */
   back: number;
 }

@@ -27,7 +27,7 @@ interface Strip {
    */
   inner: number;
   foot: number;
-  /** Width of the strip, as a fraction of the distance between the edge and the corner `inner`. */
+  /** Width of the strip, divided by the distance between the edge and the corner `inner`. */
   width: number;
 }
 

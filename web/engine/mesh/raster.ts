@@ -62,8 +62,10 @@ function unpremultiply(pixels: Int32Array): void {
 /** Draws one pixel over another. Both have premultiplied alpha. */
 function over(pixel: number, under: number): number {
   const transparency = 255 - (pixel >>> 24);
-  const odd = dividePairBy255(Math.imul((under >>> 8) & EVEN_BYTES, transparency)) << 8;
-  return pixel + (odd | dividePairBy255(Math.imul(under & EVEN_BYTES, transparency)));
+  // Two of the pixel's four bytes are computed at once, which is faster.
+  const secondAndFourth = dividePairBy255(Math.imul((under >>> 8) & EVEN_BYTES, transparency)) << 8;
+  const firstAndThird = dividePairBy255(Math.imul(under & EVEN_BYTES, transparency));
+  return pixel + (secondAndFourth | firstAndThird);
 }
 
 const FIXED_ONE = 65_536;

@@ -29,8 +29,8 @@ export const awaitsSound = (): boolean => secondsToWait() > 0;
 export const soundAhead = (): number => (runsAhead() ? Math.max(0, lead - secondsToWait()) * Engine.rate : 0);
 
 /**
- * Returns when the playhead was last moved. The time is read from a clock that runs as fast as the playhead: twice as
- * fast as the computer's clock if the playback speed is 2.
+ * Returns when the playhead moved last, as the time of the computer's clock. The result is multiplied by the playback
+ * speed, so during playback it grows as fast as the composition time.
  */
 export const clockSeconds = (): number =>
   App.state.time - Engine._t0 + (Engine._wall0 / 1000 - secondsToWait()) * Engine.rate;
@@ -59,7 +59,8 @@ function neededLead(): number {
   // A recording takes picture and sound at the moment when they are played, so neither of them may be early.
   if (Engine.exporting || Engine.isRecorded?.()) return 0;
   const latency = soundLatency();
-  // If the user mutes the last sound during playback, `lead` stays as it is. Otherwise the playhead would jump.
+  // If the user mutes the last sound during playback, keep the lead that sound has had so far. Otherwise the playhead
+  // would jump.
   return latency && (lead || Engine.hasAudioLayers()) ? latency : 0;
 }
 

@@ -9,8 +9,8 @@ import { clockSeconds } from "./clock";
  */
 interface FollowState {
   /**
-   * Difference between the clip's time in its media file and the computer's clock, in seconds, adjusted for the
-   * playback speed. It changes only when the playhead jumps.
+   * The clip's time in its media file, calculated back to the moment when `clockSeconds` was 0. It changes only when
+   * the playhead jumps.
    */
   origin: number;
   /** Time in the media file to which the element is seeking, in seconds; null if it plays normally. */
@@ -48,9 +48,9 @@ let latestSeekDelay = 0.06;
 const MAX_SEEK_DELAY = 0.4;
 
 /**
- * Returns the difference between the clip's time in its media file and the computer's clock, in seconds, adjusted for
- * the playback speed (`speed`). It stays the same while the clip plays, and changes when the playhead jumps.
- * `target`: the clip's current time in its media file.
+ * Calculates a clip's time in its media file back to the moment when `clockSeconds` was 0. The result stays the same
+ * while the clip plays, and changes when the playhead jumps. `target`: the clip's current time in its media file.
+ * `speed`: the clip's playback speed.
  */
 function originOf(target: number, speed: number): number {
   return target - speed * clockSeconds();

@@ -36,8 +36,8 @@ const requestedCopies = new WeakMap<Blob, boolean>();
 const copiesInProgress = new WeakSet<Blob>();
 
 /**
- * The gaps of films that are longer than this are searched for separately, because reading their whole sound for the
- * waveform takes long.
+ * Gaps in the sound of a film are usually found while its waveform is made. For films of more seconds than this, that
+ * takes long, so their files are searched for gaps separately.
  */
 const LONG_SECONDS = 300;
 /**

@@ -25,10 +25,10 @@ const playedParts = new WeakMap<HTMLMediaElement, { from: number; to: number }>(
 export type GapState = "none" | "gap" | "early";
 
 /**
- * Returns by how many seconds the sound after the gap comes too early, because the player skips the gap. `from`: time
- * in the file at which the player has started.
+ * Players skip gaps, so they play the sound behind a gap too early. Returns by how many seconds, for a player that has
+ * started at the time `from`.
  */
-const secondsSkippedIn = (gap: SoundGap, from: number): number =>
+const leadAfter = (gap: SoundGap, from: number): number =>
   gap.to - (from < gap.to ? Math.max(from, gap.from) : gap.from);
 
 /**

@@ -44,7 +44,10 @@ export function switchGain(node: GainNode | undefined, gain: number): void {
 
 const placeOf = ([layer, { context }]: Clip): number => App.mediaTimeAt(layer, context.t);
 
-/** Whether a piece of a cut clip has just ended, and its player still plays what follows in the file. */
+/**
+ * Whether a piece of a cut clip has just ended, but its player wasn't paused yet and so plays what follows in the media
+ * file.
+ */
 function playsBeyondEnd([layer, occurrence]: Clip): boolean {
   const { element, context } = occurrence;
   if (context.active || element.paused || layer.reverse || !layer.rt.gain) return false;
@@ -76,8 +79,9 @@ function isHeardNow([layer, occurrence]: Clip): boolean {
  * Where a recording was cut but goes on without a gap, the player of the first piece plays on until the player of the
  * second one is heard. Players need some milliseconds to start, and this silence would be heard as a click.
  *
- * Returns which share of their gain the pieces on both sides of such cuts have now. The result contains no other clips.
- * A piece that has ended must play on as long as the result contains it.
+ * Returns the factors for the volume of the pieces on both sides of such cuts: 1 for the piece that is heard now, 0 for
+ * the other one. The result contains no other clips. A piece that has ended must play on as long as the result contains
+ * it.
  */
 export function sharesAtCuts(clips: ReadonlyMap<Layer, ClipOccurrence>): ReadonlyMap<Layer, number> {
   const shares = new Map<Layer, number>();

@@ -1,11 +1,11 @@
 /**
- * If playback starts right before a clip begins, it waits until this clip has loaded its first picture. It also waits for
- * sounds that can't be heard at their right place yet. This is the maximum waiting time in milliseconds.
+ * Playback starts when the clips at the playhead and right behind it are loaded, and when their players have reached
+ * the right place of their files. This is the maximum waiting time in milliseconds.
  */
 const HOLD_TIMEOUT_MS = 500;
 /**
- * Maximum waiting time in milliseconds if films need a separate player for their sound, which is only opened when
- * playback starts.
+ * Maximum waiting time in milliseconds if sound must be played before its picture. Films then need a second player for
+ * their sound, which must be opened first.
  */
 const LONG_HOLD_TIMEOUT_MS = 1500;
 
@@ -22,5 +22,5 @@ export function endHold(): void {
   heldSince = Number.NEGATIVE_INFINITY;
 }
 
-export const isHoldTimedOut = (opensPlayers: boolean): boolean =>
-  performance.now() - heldSince > (opensPlayers ? LONG_HOLD_TIMEOUT_MS : HOLD_TIMEOUT_MS);
+export const isHoldTimedOut = (needsSoundPlayers: boolean): boolean =>
+  performance.now() - heldSince > (needsSoundPlayers ? LONG_HOLD_TIMEOUT_MS : HOLD_TIMEOUT_MS);

@@ -46,8 +46,8 @@ export function soundLatency(): number {
   } else meanReport += (reported - meanReport) * NEWEST_SHARE;
   if (now - steadySince < STEADY_MS) return latency;
   const isNoticeable = meanReport >= (latency ? UNNOTICED_SECONDS : NOTICEABLE_SECONDS);
-  // To play sound early, additional media elements are needed. iPhones and iPads only start them when the user presses
-  // something.
+  // Playing sound before its picture needs additional media elements. iPhones and iPads only start them when the user
+  // presses something.
   latency = isNoticeable && !Media._isIOS() ? meanReport : 0;
   return latency;
 }

@@ -284,14 +284,14 @@ export const transport = {
     const isSame = shownAt === t && !Engine.exporting;
     shownAt = t;
     const isMoving = isSame && change === MOVED;
-    const drawWhole = () => {
+    const drawAll = () => {
       if (scale === 1) Renderer.render(Engine.ctx, t);
       else Renderer.render(Engine.ctx, t, { scale });
     };
     const draw = () => {
       clearTimeout(wholeRedrawTimer);
       if (isSame && typeof change === "object") {
-        // The changed part must be as sharp as the picture around it.
+        // If the frame around the changed part lacks details, the part must lack them too, or it would stand out.
         const isDrawn = Renderer.within({ isBrief: lacksDetail }, () =>
           drawPart(Engine.ctx, change, t, scale),
         );
@@ -299,11 +299,11 @@ export const transport = {
           wholeRedrawTimer = setTimeout(requestWholeRedraw, WHOLE_REDRAW_DELAY_MS);
         if (isDrawn) return;
       }
-      // `isWhole` becomes false if the frame lacks pictures that are still loading. A complete redraw starts with
-      // true. A partial redraw doesn't change the value, since pictures may be missing elsewhere in the frame.
+      // `Engine.isWhole` tells whether the frame shows all its pictures. It becomes false if some are still loading. A
+      // partial redraw never sets it to true, since pictures may be missing elsewhere in the frame.
       Engine.isWhole = true;
       const isBrief = isNextBrief(isMoving);
-      const missing = Renderer.missingAfter(() => Renderer.within({ isBrief }, drawWhole));
+      const missing = Renderer.missingAfter(() => Renderer.within({ isBrief }, drawAll));
       lacksDetail = isBrief && missing !== "nothing";
     };
     const missing = Renderer.missingAfter(() => Renderer.within({ purpose: framePurpose(), isMoving }, draw));

@@ -92,7 +92,10 @@ function isSooner(layer: Layer, first: Occurrence, second: Occurrence): boolean 
   return firstWait > 0 && (secondWait <= 0 || firstWait < secondWait);
 }
 
-/** The occurrences of one clip that play now, each at another time, and the one that starts next. */
+/**
+ * If a composition is nested several times, different moments of a clip inside it may play at once. These are the
+ * occurrences of one clip that play now, and the one that starts next.
+ */
 interface Occurrences {
   playing: Occurrence[];
   next: Occurrence | null;

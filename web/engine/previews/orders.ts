@@ -30,14 +30,14 @@ export type Order =
 
 export type Answer =
   | { url: string; time: number; picture: ImageBitmap }
-  /** No better picture will come for this request. */
+  /** The worker has finished this request and won't send any more pictures for it. */
   | { done: PreviewRequest }
   /** The film with this URL can't be decoded, only played by a media element. */
   | { refused: string };
 
 /**
- * At a requested time, a film shows the picture that started before this time. When the nearest stored picture is
- * searched, pictures that start later therefore count as farther away, by this many seconds.
+ * At a requested time, a film shows the picture that started before this time. So pictures that start later are less
+ * suitable. When the nearest stored picture is searched, they count as this many seconds farther away.
  */
 const LATER_PENALTY_SECONDS = 0.1;
 

@@ -114,8 +114,7 @@ export interface CompPlan {
    * Calls `pass` in place of the layer's normal drawing. `pass` gets the normal drawing as a function, so it can call
    * this function for another canvas, or draw something in addition.
    *
-   * If `around` is called twice for the same layer, the second `pass` gets the first one in place of the normal
-   * drawing.
+   * If `around` is called several times for a layer, each function gets a `draw` that runs the function set before it.
    */
   around(layer: Layer, pass: LayerPass): void;
   /**
@@ -173,7 +172,7 @@ export interface LayerDraw {
  */
 export interface LayerStage extends Ordered {
   order: number;
-  /** Returns false if this layer doesn't need the step. If omitted, the step always runs. */
+  /** Returns false if this layer must be drawn without `run`. If omitted, `run` is always called. */
   needed?(draw: LayerDraw): boolean;
   run(ctx: CanvasRenderingContext2D, draw: LayerDraw, next: (ctx: CanvasRenderingContext2D) => void): void;
   /**

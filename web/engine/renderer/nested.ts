@@ -89,9 +89,9 @@ const LARGE_SCALE = 4;
  */
 const SIDE_STEP_PX = 256;
 /**
- * A large picture has at most this many times the pixels of a square that is as long as the canvas. That is enough for
- * rotated compositions, even on a long and narrow canvas. Only compositions that are strongly squeezed or skewed would
- * need more, which would take too long.
+ * Maximum size of a large picture. The unit is the number of pixels in a square whose sides are as long as the longer
+ * side of the canvas. The value is enough for rotated compositions, even on a long and narrow canvas. Only compositions
+ * that are strongly squeezed or skewed would need more, which would take too long.
  */
 const MAX_CANVAS_SQUARES = 3;
 

@@ -26,6 +26,7 @@ const MAX_TIME = 20_000_000;
  */
 const MAX_GROWTH = 10;
 
+/** What an element is used for. "plain" elements are shown as they are. */
 type Role = "plain" | "colour" | "pattern" | "marker" | "mask" | "clip";
 
 const ROLES: Partial<Record<string, Role>> = {
@@ -76,6 +77,7 @@ class Group {
   readonly copied: string[] = [];
   /** Ids of patterns, markers, masks and so on that this element uses. */
   readonly used: string[] = [];
+  /** What this element shows in total; undefined until it was counted. */
   total: Total | undefined;
 
   constructor(readonly role: Role) {}
@@ -187,10 +189,9 @@ class Picture {
   private loading = 0;
   /** Number of elements in the file. */
   private elements = 0;
-  /** Microseconds that drawing the embedded pictures would take if each element in their files were shown only once. */
-  private embeddedOnce = 0;
-  /** Ids of all patterns, masks and so on that elements of the file use. */
-  private readonly allUsed = new Set<string>();
+  /** Microseconds for loading and drawing the embedded pictures if each of their elements were drawn only once. */
+  private embeddedWithoutRepeats = 0;
+  private readonly usedIds = new Set<string>();
 
   constructor(
     text: string,
@@ -235,7 +236,7 @@ class Picture {
     }
     for (const id of ids) used.push(...(this.styles.get(`#${id}`) ?? []));
     this.elements++;
-    for (const id of used) this.allUsed.add(id);
+    for (const id of used) this.usedIds.add(id);
     const isGroup = role !== "plain" || ids.length || used.length || copied.length;
     const group = isGroup ? new Group(role) : parent;
     add(group.own, own);
@@ -256,18 +257,18 @@ class Picture {
     const effort = this.embedded.get(address) ?? effortOf(contentOf(address), this.embedded);
     this.embedded.set(address, effort);
     this.loading += effort.total - effort.drawing;
-    this.embeddedOnce += effort.withoutRepeats;
+    this.embeddedWithoutRepeats += effort.withoutRepeats;
     return effort.drawing;
   }
 
   effort(): Effort {
     const { shapes, time, patterns } = this.total(this.root);
     const drawing = time + patterns;
-    // For `once`, each element of the file is counted a single time. Any element may have a mask, so each one is
-    // counted with the slowest mask of the file.
-    const masks = [...this.allUsed].map((id) => timeFor(this.byId.get(id)?.role));
+    // `withoutRepeats` is an estimate with the slowest mask of the file for each element, since any element may have
+    // it.
+    const masks = [...this.usedIds].map((id) => timeFor(this.byId.get(id)?.role));
     const mask = masks.reduce((longest, one) => Math.max(longest, one), 0);
-    const withoutRepeats = this.elements * (TIME.copy + TIME.draw + mask) + this.embeddedOnce;
+    const withoutRepeats = this.elements * (TIME.copy + TIME.draw + mask) + this.embeddedWithoutRepeats;
     return { drawing, total: drawing + shapes * TIME.copy + this.loading, withoutRepeats };
   }
 

@@ -38,7 +38,7 @@ export interface MixNotes {
 export interface SoundPieces {
   /** Samples per second. */
   readonly rate: number;
-  /** Number of samples in each channel. */
+  /** Number of samples of the whole sound. */
   readonly length: number;
   /** Returns the pieces from front to back. Each call starts anew. */
   pieces(): AsyncIterable<Stereo>;
@@ -48,7 +48,7 @@ export interface SoundPieces {
 export interface FilmMix extends SoundPieces {
   /** Number of sounds that can be heard in the film. */
   readonly sources: number;
-  /** What became known about the media files. The lists are complete when all pieces were read. */
+  /** What became known about the media files. Complete only after all pieces of the mixed sound were read. */
   readonly notes: MixNotes;
   /** Returns the peak level of the first `seconds` of the film, or of the whole film, as far as it was mixed. */
   peak(seconds?: number): number;
@@ -70,8 +70,8 @@ export interface SoundStepApi {
   /** Returns the volume of a clip at the film time `t` (in seconds), as a factor. */
   gainAt(source: AudioSource, t: number): number;
   /**
-   * Mixes the sound of the whole film from the media files. The pieces of the result reject if a piece can't be mixed,
-   * or if the signal fires.
+   * Mixes the sound of the whole film from the media files, piece by piece. If a piece can't be mixed or the signal
+   * fires, reading the next piece of the result throws an error.
    */
   mixAudio(
     rate: number,

@@ -87,8 +87,9 @@ export class ClipSound {
   }
 
   /**
-   * Adds this sound to a part of the film, which begins at sample `start`. Call this from front to back for all parts
-   * of the film in which the sound is heard.
+   * Adds this sound to the part of the film that begins at sample `start`. Films are mixed part by part from front to
+   * back. No part that contains this sound may be skipped, because a sound whose speed is changed can only be read from
+   * front to back.
    */
   async addTo(film: Stereo, start: number): Promise<void> {
     const from = Math.max(this.from, start);

@@ -25,16 +25,17 @@ const PIECES_IN_ADVANCE = 4;
  */
 async function* mixedInAdvance(mix: FilmMix): AsyncGenerator<Stereo, void> {
   const pieces = mix.pieces()[Symbol.asyncIterator]();
-  const next = () => {
+  const mixNext = () => {
     const piece = pieces.next();
-    // If an earlier piece has failed, an error of this one doesn't matter.
+    // If a piece fails, nobody reads the pieces after it. Without this line, the browser would report their errors as
+    // unhandled.
     piece.catch(() => {});
     return piece;
   };
-  const waiting = Array.from({ length: PIECES_IN_ADVANCE }, next);
+  const waiting = Array.from({ length: PIECES_IN_ADVANCE }, mixNext);
   try {
     for (let piece = await waiting.shift()!; !piece.done; piece = await waiting.shift()!) {
-      waiting.push(next());
+      waiting.push(mixNext());
       yield piece.value;
     }
   } finally {

@@ -23,9 +23,8 @@ const overlapAt = (speed: number): number => 4 * 2 ** Math.max(0, Math.ceil(Math
  */
 const MAX_SHIFT_SECONDS = 0.01;
 /**
- * To slow a sound down, its pieces are copied from positions that lie closer together. The best continuation of a
- * piece usually lies later than the planned position, by this many seconds on average. So all planned positions are
- * moved earlier by this time.
+ * In slow sound, the piece that fits best usually lies later in the original than planned, by this many seconds on
+ * average. So all pieces are planned this much earlier.
  */
 const SLOW_SOUND_LEAD_SECONDS = 0.005;
 const COARSE_STEP = 8;
@@ -118,10 +117,7 @@ export class Stretcher {
   #nextPieceStart: number;
   /** Position of the latest piece in the original sound. Null before the first piece. */
   #lastPieceSource: number | null = null;
-  /**
-   * The stretched sound consists of overlapping pieces of the original. This is the sum of those parts of the latest
-   * pieces that lie after the samples returned so far.
-   */
+  /** What the pieces that were already placed add to the next part of the stretched sound. */
   #pieceEnds: Stereo;
 
   constructor(private readonly job: StretchJob) {
@@ -136,8 +132,8 @@ export class Stretcher {
       { length: pieceSamples },
       (_, i) => (1 - Math.cos((2 * Math.PI * i) / pieceSamples)) / overlap,
     );
-    // Each piece of the new sound is faded in and out, and overlaps its neighbours. The first piece begins before the
-    // new sound does. Otherwise too few pieces would overlap at the beginning, which would be too quiet.
+    // At each moment, the new sound is the sum of several overlapping pieces. So the first pieces begin before the new
+    // sound does. Otherwise its beginning would be too quiet.
     this.#nextPieceStart = this.#pieceDistance - pieceSamples;
     this.#pieceEnds = [new Float32Array(pieceSamples), new Float32Array(pieceSamples)];
   }

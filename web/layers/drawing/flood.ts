@@ -112,8 +112,8 @@ function addOutside(region: Region, width: number, height: number, { x0, y0, x1,
       // Skip the visible part, which is filled already. Its columns are `x0` to `x1`, and its rows are `y0` to `y1`.
       if (x === x0 && y >= y0 && y < y1) x = x1;
       const i = y * width + x;
-      // Skip pixels that have another colour (not `MATCHING`). Also skip pixels whose nearest pixel inside the
-      // visible part isn't filled (not `FOUND`).
+      // Fill a pixel only if it has the colour that is being replaced (`MATCHING`), and if the visible pixel nearest to
+      // it is filled (`FOUND`).
       if (x >= width || cells[i] !== MATCHING || cells[nearestRow + util.clamp(x, x0, x1 - 1)] !== FOUND)
         continue;
       cells[i] = FOUND;

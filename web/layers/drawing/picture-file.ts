@@ -58,7 +58,7 @@ export class PictureFile implements SavedPicture {
     this.#source = { file, text };
   }
 
-  /** Returns the file. If it can't be made, the next call tries again. */
+  /** Returns the picture as a file. If the picture can't be read or encoded, the next call tries again. */
   file(): Promise<Blob> {
     this.#file ??= this.#make(this.#source!.file());
     return this.#file;

@@ -168,10 +168,10 @@ async function paintBelow(rt: LayerRuntime, file: Blob): Promise<void> {
  * Puts a loaded picture into the drawing. If there is no room for the bitmaps of all drawings, only the compressed
  * pixels are kept, and the drawing gets a bitmap when it is needed.
  */
-async function takeIn(rt: LayerRuntime, file: Blob): Promise<void> {
+async function addLoadedPicture(rt: LayerRuntime, file: Blob): Promise<void> {
   const { width, height } = bitmapSize(rt)!;
-  const mayRest = isUntouched(rt) && !hasRoomForLoaded();
-  const packed = mayRest ? await packFile(file, width, height).catch(() => null) : null;
+  const mayStayCompressed = isUntouched(rt) && !hasRoomForLoaded();
+  const packed = mayStayCompressed ? await packFile(file, width, height).catch(() => null) : null;
   const size = bitmapSize(rt)!;
   if (packed && isUntouched(rt) && size.width === width && size.height === height) layToRest(rt, packed);
   else await paintBelow(rt, file);
@@ -190,7 +190,7 @@ export function restorePicture({ id, rt }: Layer, picture: PictureFile, blank = 
   const load = async () => {
     const file = await picture.file();
     if (rt.dormant) return;
-    await takeIn(rt, file);
+    await addLoadedPicture(rt, file);
     rt.savedPicture = undefined;
     rt.loading = null;
     // If the bitmap contains only the loaded picture, the next save can write the loaded file again instead of encoding

@@ -45,18 +45,18 @@ export function layerForCommands(): Layer | null {
 }
 
 /** Returns the drawing that the layer's timeline row shows at the playhead instead of the drawing `layer`. */
-function nextInRow(layer: Layer): Layer | null {
+function shownInRow(layer: Layer): Layer | null {
   const next = layer.type === "drawing" ? shownClip(layer) : null;
   return next?.type === "drawing" ? next : null;
 }
 
 /**
- * Returns the selected layers, the last one first. Drawings that aren't shown at the playhead are replaced by those
- * that their timeline rows show there.
+ * Returns the selected layers, the last one first. If a selected drawing isn't shown at the playhead, the result
+ * contains the drawing that its timeline row shows there instead.
  */
 function shownSelection(): Layer[] {
   const latestFirst = App.getSelectedLayers().reverse();
-  return [...new Set(latestFirst.map((layer) => nextInRow(layer) ?? layer))];
+  return [...new Set(latestFirst.map((layer) => shownInRow(layer) ?? layer))];
 }
 
 /**

@@ -15,8 +15,8 @@ import { stored } from "./stored-picture";
  */
 const PICTURE_SHARE = { computer: 1 / 20, tablet: 1 / 32 };
 /**
- * Freeze frames count as becoming visible together if their times differ by less than this many seconds, since the
- * times may have rounding errors.
+ * Freeze frames become visible together if their times differ by less than this many seconds. The times may have
+ * rounding errors.
  */
 const TOGETHER_SECONDS = 0.001;
 /**

@@ -242,7 +242,8 @@ export function initPlayer({ id, rt, data }: Layer, url: string): void {
     rt.pictured = false;
   });
   video.addEventListener("loadedmetadata", syncVideosSoon);
-  // For some films the browser only knows the duration after it has reached their end.
+  // For some films the browser only knows the duration after it has reached their end. Then synchronise the video with
+  // the playhead again.
   video.addEventListener("durationchange", syncVideosSoon);
   rt.video = video;
   rt.showRightPicture = () => correct(rt, video).catch(() => {});

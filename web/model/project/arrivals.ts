@@ -109,8 +109,8 @@ export const importing = {
       comp: (id) => compIds.get(id) ?? outside.comp?.(id) ?? null,
     });
     for (const data of created) App.project.comps.set(data.comp.id, data);
-    // Hidden compositions, which keep what cuts have removed, come last: their drawings use the strokes of the drawings
-    // in visible compositions.
+    // Start hidden compositions last. They contain copies of visible drawings, which use the strokes of their
+    // originals.
     created
       .toSorted((a, b) => Number(a.comp.hidden ?? false) - Number(b.comp.hidden ?? false))
       .forEach(startComp);

@@ -147,8 +147,8 @@ function rememberMattes(old: readonly Layer[]): (matte: Layer) => void {
 
 interface ReplaceOptions {
   /**
-   * Whether the new layer takes over the animation of the main old layer. Default: only if that layer has a role,
-   * such as a body part.
+   * Whether the new layer takes over the animation of the old layer that `mainLayerOf` chooses. Default: only if this
+   * layer has a role, such as a body part of a character.
    */
   moving?: boolean;
   /**

@@ -94,8 +94,9 @@ documentUpgrades.add({
 });
 
 /**
- * Returns the data with which a layer gets its old length back when a cut is moved. A new layer that is made from
- * this one and ends together with it needs the same data, so that both still end together afterwards.
+ * Cutting a clip shortens layers of the composition that it shows. The field `uncut` stores their old length, which
+ * they get back when the user moves the cut. Returns this field for a new layer that is made from the given one and
+ * ends together with it.
  */
 export const growthOf = ({ uncut }: Layer): Pick<Layer, "uncut"> => (uncut ? { uncut: { ...uncut } } : {});
 
@@ -166,8 +167,8 @@ export function counterpartIn(layers: readonly Layer[], layer: Layer): Layer | u
 }
 
 /**
- * A hidden copy exists to restore layers that a cut has removed. Deletes the copies from which no composition can
- * restore anything any more.
+ * When a cut removes layers from a composition, a hidden copy of the composition is kept, so that they can be restored.
+ * Deletes the hidden copies that no composition needs any more.
  */
 commitWorks.add({
   id: "unneeded-copies",

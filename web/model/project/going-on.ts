@@ -126,8 +126,8 @@ interface ContinueOptions {
   /** Called for each later piece of the cut clip. Returns true if the movement must not be copied to this piece. */
   without?(clip: Layer): boolean;
   /**
-   * Whether the keyframes of this property are copied with exactly the same values. Otherwise their values are
-   * shifted, so that the movement begins at the value that the property has in the later part of the clip.
+   * Whether this property's keyframes are copied to the later parts of the clip without any change. Otherwise their
+   * values are shifted, so that the movement begins at the value that the property has in each part.
    */
   fixed?(prop: string): boolean;
   /**

@@ -20,10 +20,7 @@ export interface InheritedMove extends Pick<Layer, Value> {
   name: string;
   flipH?: boolean;
   flipV?: boolean;
-  /**
-   * Transform of further former parents that had no keyframes, so it doesn't change over time. The layer keeps this
-   * transform in addition to the movement.
-   */
+  /** Constant transform of the former parents that lay above this one and had no keyframes. */
   before: Matrix;
 }
 

@@ -63,8 +63,8 @@ function lengthenLayers(layers: readonly Layer[], host: Layer, oldEnd: number, n
   const visibleEnd = timeInside([host], Project.layerEnd(host));
   for (const layer of layers) {
     const last = Project.layerEnd(layer);
-    const wasFull = last >= oldEnd - END_TOLERANCE || Math.abs(last - visibleEnd) <= END_TOLERANCE;
-    if (wasFull && last < newEnd && layer.start <= host.srcOffset + START_TOLERANCE)
+    const lastedUntilEnd = last >= oldEnd - END_TOLERANCE || Math.abs(last - visibleEnd) <= END_TOLERANCE;
+    if (lastedUntilEnd && last < newEnd && layer.start <= host.srcOffset + START_TOLERANCE)
       layer.dur = newEnd - layer.start;
   }
 }

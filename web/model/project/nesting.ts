@@ -47,8 +47,8 @@ function addReached(
 export const compsWithin = (ids: readonly string[]): Set<string> => addReached(new Set(ids), hostedBy);
 
 /**
- * A cut may keep a copy of the whole clip in a hidden composition. Returns the ids of these hidden compositions. The
- * key is the id of the composition that the copied clip shows.
+ * Cutting a clip may leave a copy of the clip in a hidden composition. For each composition that such a copy shows (the
+ * key), the result tells which hidden composition contains the copy.
  */
 function hiddenHosts(): Map<string | null | undefined, string> {
   const hidden = Project.storedComps().filter(({ comp }) => comp.hidden);

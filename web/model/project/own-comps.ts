@@ -100,11 +100,11 @@ function copyCutComps(data: CompData, { from, to }: Span, around: readonly CompD
 }
 
 /**
- * The composition that the clip shows is about to be cut. Returns a hidden copy from which the parts can restore
- * their layers later; null if the cut removes no layers. Like the parts, the copy goes on showing the same nested
- * compositions as before, except for those that are cut too.
+ * Call this before the composition that a clip shows is cut into two parts. If the cut removes layers from the parts,
+ * returns a hidden copy of the whole composition, from which the layers can be restored later. Otherwise returns null.
+ * Nested compositions are only copied too if the cut goes through them.
  *
- * The clip is copied too, because it may contain data about these layers, such as the motions of a character. Its
+ * The clip itself is copied because it may contain data about these layers, such as the motions of a character. Its
  * copy is in a hidden composition of its own.
  */
 export function keepWhole(clip: Layer, data: CompData, time: number): CompData | null {

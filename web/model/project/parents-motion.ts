@@ -349,8 +349,8 @@ export function recordMotion(
     // elsewhere at some time, an expression or a sound moves it, and `repeatMovement` would wrongly add keyframes for
     // that.
     if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(target, time))) return;
-    // The layer can keep the movements of its former parents as separate data, which `inherit` stores. A copy of the
-    // layer gets normal keyframes instead.
+    // The movements of the former parents can be stored in the layer's field `inherited`. A copy of the layer gets
+    // normal keyframes instead.
     const isCopy = target !== layer;
     if (!isCopy) inherit?.();
     const toNewParent = (time: number) => {

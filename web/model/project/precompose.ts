@@ -16,10 +16,10 @@ import { offsetAt } from "./timing";
 const MIN_DURATION = 0.5;
 
 /**
- * The parts of a cut clip may have been moved apart since the cut. Returns whether `layer` stays in place if it
- * follows the part `other` instead of `part` while `part` is shown.
+ * `part` and `other` are parts of the same cut clip, which may have been moved apart since the cut. Returns whether
+ * `layer`, a child of `part`, stays where it is if `other` becomes its parent.
  */
-function isAlike(part: Layer, other: Layer, layer: Layer): boolean {
+function staysInPlace(part: Layer, other: Layer, layer: Layer): boolean {
   const from = Math.max(part.start, layer.start);
   const to = Math.min(Project.layerEnd(part), Project.layerEnd(layer));
   const { localMatrix } = App.Renderer;
@@ -43,7 +43,7 @@ function cutLinks(inside: ReadonlySet<Layer>): void {
   const mustDetach = (layer: Layer, carrier: Layer) => {
     const kept = partInSameComp(layer, carrier);
     const lost = piecesOf(carrier).filter((part) => inside.has(part) !== inside.has(layer));
-    return !kept || lost.some((part) => !isAlike(part, kept, layer));
+    return !kept || lost.some((part) => !staysInPlace(part, kept, layer));
   };
   leaveCarriers(App.project.layers, { mustDetach });
   for (const layer of App.project.layers) {

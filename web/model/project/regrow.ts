@@ -233,7 +233,8 @@ function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
   if (grows.from) for (const layer of layers) if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
   Object.assign(comp.cut, grows.to && { to }, grows.from && { from });
   if (whole) {
-    // If the composition was cut several times, `whole` was cut too. So extend `whole` before copying layers from it.
+    // Removed layers are restored from the hidden copy `whole`. If the composition was cut several times, this copy was
+    // cut too, so extend it first.
     regrow(whole, { from, to }, { from: true, to: true });
     bringBack(data, whole, before, {
       from: grows.from ? from : before.from,

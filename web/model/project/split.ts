@@ -93,6 +93,7 @@ function keepBeforeCut(data: CompData | null, cut: number, whole: CompData | nul
 
 /**
  * Deletes everything before the time `cut` from a composition. The remaining parts of the layers keep their times.
+ * `whole`: a copy of the uncut composition, from which deleted layers can be restored later.
  */
 function keepAfterCut(data: CompData | null, cut: number, whole: CompData | null): void {
   if (!data) return;

@@ -14,11 +14,9 @@ declare module "../../core/defs" {
      */
     inStepWith?(layer: Layer): Layer | null;
     /**
-     * Only for layer types with `inStepWith`. Called when an edit removes time from the clip that `inStepWith` returns.
-     * The removed time lies before the time `at`, or after it if `isAfter` is set.
-     *
-     * Returns a function that removes `seconds` from the layer's content too. A negative number inserts time, and 0
-     * restores the original content.
+     * Only for layer types with `inStepWith`. Called when an edit removes time from the clip that `inStepWith` returns:
+     * before `at`, or after `at` if `isAfter` is set. Returns a function that removes the given number of seconds from
+     * the layer's content. A negative number inserts time, and 0 restores the original content.
      */
     removeTime?(layer: Layer, at: number, isAfter: boolean): (seconds: number) => void;
   }

@@ -16,11 +16,11 @@ export function headW(tl: TimelineView): number {
 export const seenWidth = (tl: TimelineView): number => tl.scroll.clientWidth - headW(tl);
 
 /**
- * While the user edits a nested composition in place, this timeline may show the outer composition. Returns when the
- * nested composition starts there, in seconds. Otherwise returns 0.
+ * The user can edit a nested composition while this timeline shows the outer one. Returns when the nested composition
+ * starts in the outer one, in seconds. If the user isn't editing a nested composition, returns 0.
  *
- * `st` describes the edited nested composition. With `st.temp`, the program has only opened it for a moment, so the
- * user isn't editing it.
+ * `Inplace.st` describes the nested composition that is open. Its field `temp` tells that the program has only opened
+ * it for a moment, so the user isn't editing it.
  */
 function nestedStart(tl: TimelineView): number {
   const { st } = Inplace;

@@ -39,9 +39,9 @@ export interface RecOverride {
   kind: RecordedKind;
   /** Id of the recorded puppet pin. Undefined if the layer's position is recorded. */
   id?: string;
-  /** The most recently recorded value: x and y. */
+  /** The latest recorded position: x and y. */
   cur: Pair;
-  /** Time at which the value `cur` was recorded, in seconds of the composition. */
+  /** When this position was recorded, in seconds of the composition. */
   curT: number;
 }
 

@@ -227,10 +227,7 @@ export interface MotionOptions {
   arm?: ArmSide | string;
   /** Whether only one arm makes the motion, as in waving, so that the user can choose the left or the right one. */
   armAware?: boolean;
-  /**
-   * If this is false, the motion always uses the arm for which it was written. Otherwise it uses the arm that the field
-   * `arm` chooses, by default the one nearer to the viewer.
-   */
+  /** False if the motion ignores the field `arm` and always moves the arm for which it was written. */
   nearArm?: boolean;
   /**
    * The arm for which the motion's keyframes were written. If the user chooses the other arm, the keyframes of the

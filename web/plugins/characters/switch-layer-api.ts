@@ -49,8 +49,9 @@ export interface SwitchData {
    */
   compId?: string;
   /**
-   * The pictures that keyframes may select, from bottom to top. Includes deleted pictures that a keyframe still refers
-   * to, but no pictures that were added later and never selected. Missing if these are just the present pictures.
+   * All pictures to which keyframes may refer, from bottom to top, including deleted ones. A picture that was added
+   * later is only listed once it was selected. The list is missing if it would just contain the pictures that the layer
+   * has now.
    */
   knownPictures?: KnownPicture[];
   /**
@@ -115,8 +116,8 @@ export interface SwitchApi {
    */
   indexAt(layer: Layer, t: number): number;
   /**
-   * Returns the layer with the picture that is shown at the time `t`, or with the picture that the user is editing.
-   * Returns null if the pictures are image files and not layers.
+   * The pictures of a switch layer are layers of a hidden composition, or image files. Returns the layer whose picture
+   * is shown at the time `t`, or the one that the user is editing. Returns null for image files.
    */
   shownKid(layer: Layer, t: number): Layer | null;
   /**

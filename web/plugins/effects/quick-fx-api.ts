@@ -16,10 +16,7 @@ export type ValueSpec =
       add?: PropValue;
       from?: ValueSpec;
       to?: ValueSpec;
-      /**
-       * If true, the whole change of the value depends on the effect's intensity. At 50 %, the value changes half as
-       * much as at 100 %.
-       */
+      /** If true, the effect's intensity also applies to `mul`: at 50 %, the value changes half as much as at 100 %. */
       scaleAround?: boolean;
     };
 

@@ -58,10 +58,10 @@ async function lastTarget(box: ProgressBox): Promise<ProjectTarget | null> {
 const COPYING = "Đợi thư viện chép xong media, rồi hãy chọn nơi lưu...";
 
 /**
- * Lets the user choose a file. Browsers empty this file at once, and those without a dialog for saving may replace a
- * file by the download. So the library first copies all media that may be read from it, which takes minutes for films;
- * the user can cancel meanwhile. The desktop window replaces the file only at the end of the save, so there it is enough
- * that `untilReplaceable` waits for films of other projects that are read from this file.
+ * Lets the user choose a file for the project. Browsers may replace the chosen file at once, although the library still
+ * needs media from it. So the library first copies all media, which takes minutes for films; the user can cancel
+ * meanwhile. The desktop window replaces the file only at the end of the save. There it is enough that
+ * `untilReplaceable` waits for films of other projects that are read from this file.
  */
 async function chooseTarget(
   box: ProgressBox,
@@ -213,18 +213,17 @@ const REFUSED = "trình duyệt chưa được phép ghi. Lưu lại để trả
  * use the project's file. If another program has changed this file since the last save, asks the user whether to
  * overwrite it, choose another one or cancel.
  *
- * `isAsked`: the browser is already asking for permission.
+ * `isAlreadyAsking`: the browser is already asking for permission.
  */
-async function decide(asNew: boolean, isAsked: boolean): Promise<{ asNew: boolean } | null> {
+async function decide(asNew: boolean, isAlreadyAsking: boolean): Promise<{ asNew: boolean } | null> {
   const { handle } = ProjectFile;
   // The page needs the browser's permission to check whether another program has changed the last file. Ask for it even
   // if the user wants to choose another file (`asNew`), because the dialog for saving only proposes a file that was
   // checked.
   const last = handle ?? (await App.Projects?.lastFile?.());
-  const mustAsk = last && seenOf(last) && !isAsked;
-  const isAllowed = !mustAsk || (await withNotice(last.name, allowWriting(last)));
-  // While the user was asked, the program may have decided not to write to this file any more, for example because a
-  // film in it is damaged. The user must then choose another file.
+  const needsPermission = last && seenOf(last) && !isAlreadyAsking;
+  const isAllowed = !needsPermission || (await withNotice(last.name, allowWriting(last)));
+  // The program may have given up the project's file meanwhile, for example because a film in it is damaged.
   if (asNew || !handle || ProjectFile.handle !== handle) return { asNew: true };
   if (!isAllowed) {
     UI.toast(`Chưa lưu vào tệp "${handle.name}": ${REFUSED}`, "warn");
@@ -238,9 +237,9 @@ async function decide(asNew: boolean, isAsked: boolean): Promise<{ asNew: boolea
 export const saving = {
   async save(asNew = false, retry = false) {
     // While the browser asks for permission to use the project's file, the user can still save to another file.
-    const isAsked = isAsking();
-    if (ProjectFile.busy() || (isAsked && !asNew)) return false;
-    const decided = await answerTo(() => decide(asNew, isAsked));
+    const isAlreadyAsking = isAsking();
+    if (ProjectFile.busy() || (isAlreadyAsking && !asNew)) return false;
+    const decided = await answerTo(() => decide(asNew, isAlreadyAsking));
     if (!decided || ProjectFile.busy()) return false;
     const run = (box: ProgressBox) => attempt(decided.asNew, retry, box);
     const saved = await during("save", "Đang lưu dự án...", run, decided.asNew);

@@ -65,10 +65,8 @@ const LOOK_LIMIT_MS = 5000;
 
 /**
  * Returns the question for a user who closes the window before the library has copied all media. The question says
- * which files the program needs at the next start to continue.
- *
- * Returns undefined if no media are left to copy. Also returns undefined if changes are unsaved or a project file is
- * still being written, because the user is then asked about that instead.
+ * which files the program needs at the next start to continue. Returns undefined if all media are copied. Also returns
+ * undefined while changes are unsaved or a project file is being written: the user is then asked about these.
  */
 export async function copyingReason(): Promise<LeaveReason | undefined> {
   if (!isWritten() || isSaving() || !pending.size) return undefined;

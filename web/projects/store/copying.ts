@@ -261,7 +261,7 @@ export async function untilOthersHave(
 ): Promise<PendingFile[]> {
   const isAwaited = (one: PendingFile) => one.project !== id && isInside(presentFile(one));
   await untilTried(isAwaited, signal);
-  // Leave out films that can't be read any more: keeping the project's files wouldn't help them.
+  // Leave out films that can't be read any more. They are lost even if the project's files stay.
   return pendingFiles().filter((one) => isAwaited(one) && one.fault !== "lost");
 }
 

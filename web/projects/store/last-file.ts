@@ -56,7 +56,7 @@ interface LeftFile {
 const STORE = "files";
 const database = new Database("kivrel-project-files", 1, (db) => db.createObjectStore(STORE));
 
-/** The record that this page wrote last, and the id of its project. */
+/** The last record that this page has written into this database, and the id of the project to which it belongs. */
 let written: (LastFile & { project: string }) | undefined;
 
 /** Returns what is known about the file to which the project was saved last; undefined if there is none. */
@@ -180,15 +180,18 @@ export const lastFiles = {
   noteFile: () => keep(),
 } satisfies Partial<ProjectsApi>;
 
-/** Tells after a reload of the page which file belonged to the open project, and what the library contained then. */
+/**
+ * Marks of the project's file and of the project in the library, noted before the page is reloaded. They tell
+ * afterwards whether both are still the same.
+ */
 export interface FileBeforeReload {
   file: string;
   project: string | undefined;
 }
 
 /**
- * Returns null if the next save after a reload must ask for a file, because the project has no file or the library
- * lacks a part of the project. In the second case, the save would replace the file by an incomplete one.
+ * Returns null if the next save after a reload must ask for a file. This is so if the project has no file, or if the
+ * library lacks a part of the project: the save would then replace the complete file by an incomplete one.
  */
 export function fileBeforeReload(): FileBeforeReload | null {
   const { handle } = ProjectFile;
@@ -207,6 +210,7 @@ export async function returnToFile(before: FileBeforeReload | null | undefined):
   const isSame = found?.stamp === before?.file && session.known?.stamp === before?.project;
   if (!found || !isSame || !isWhole() || Projects.current !== current || ProjectFile.handle) return;
   ProjectFile.handle = found.target;
-  // Remember the file, so that the project keeps it after another reload, even without a save in between.
+  // Treat this record as written by this page. The project then also keeps its file after another reload, even without
+  // a save in between.
   written = { ...found, seen: seenOf(found.target), project: current! };
 }

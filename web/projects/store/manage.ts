@@ -97,8 +97,8 @@ const orTell = <T>(what: string, work: Promise<T>, otherwise: T): Promise<T> =>
 type Borrowed = Pick<PendingFile, "name" | "error"> & { project: string | null };
 
 /**
- * The open project may use media from the stored project `id`. Returns those that the library hasn't even begun to
- * copy, for example because the disk has no space for the open project's document.
+ * Returns the media that the open project reads from the stored project `id`, and whose copying hasn't begun yet, for
+ * example because the disk has no space for the open project's document.
  */
 function borrowedByOpen(id: string): Borrowed[] {
   const { current: project } = Projects;

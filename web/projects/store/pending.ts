@@ -72,8 +72,8 @@ export function presentFile({ project, key, record }: PendingFile): Blob {
  */
 export const isOriginal = (file: Blob): boolean => containers.get(file) === null;
 
-// After a save, the user may remove the originals and open another project. So for each file that must still be
-// copied into the library, note the new file from which it can be read.
+// After a save, the user may remove the original media and open another project. So note from which files the media
+// that are still to be copied can be read then.
 App.on("project:saved", () => {
   for (const one of pendingFiles(Projects.current)) {
     const { blob } = one.record;

@@ -35,13 +35,16 @@ export const archiveAt = (target: ProjectTarget): Promise<ZipReader | null> =>
 const entryWith = ({ entries }: ZipReader, { size, crc }: Content) =>
   [...entries.values()].find((entry) => entry.size === size && entry.crc === crc && !entry.method);
 
-/** Returns those of the media with these keys that can be copied from the project's last file. */
+/**
+ * Finds media of a project in the file to which the project was saved last. `keys`: the keys of these media. Leaves out
+ * media that the file doesn't contain.
+ */
 export async function inLastFile(project: string, keys: readonly string[]): Promise<PendingFile[]> {
   const last = keys.length ? await lastFileOf(project) : undefined;
   const archive = last && (await archiveAt(last.target));
   if (!archive) return [];
-  // Earlier versions of the program stored no sizes and checksums of media (`contents`). Then the media are recognised
-  // by their names in the file. This is only safe if the file hasn't changed since the program last used it.
+  // Earlier versions of the program haven't noted the content of media. Then a medium can only be found by its name in
+  // the file, and only if nobody has written the file since.
   const isNamed = !last.contents && (await stateOf(last.target)) === "same";
   const sizes = (await projectStorage.get(project))?.msize;
   return mediaIn(await projectStorage.text(project)).flatMap(({ id, name, asset = "", mime = "" }) => {

@@ -47,13 +47,13 @@ export const store = {
     const others = now?.version === VERSION ? readOverrides(now.overrides) : null;
     Keyboard.overrides = shared.merge(Keyboard.overrides, others ?? undefined);
     const value = { version: VERSION, overrides: Object.fromEntries(Keyboard.overrides) };
-    if (stored.keep(STORAGE_KEY, value)) shared.see(Keyboard.overrides);
+    if (stored.keep(STORAGE_KEY, value)) shared.noteStored(Keyboard.overrides);
   },
 
   load() {
     const keymap = readStored();
     Keyboard.overrides = readOverrides(keymap?.overrides) ?? new Map();
-    shared.see(Keyboard.overrides);
+    shared.noteStored(Keyboard.overrides);
     if (keymap) upgrade(keymap.version);
   },
 

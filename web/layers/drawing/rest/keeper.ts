@@ -40,8 +40,8 @@ const SCENE_SECONDS = 0.5;
  */
 const IN_USE_MS = 1000;
 /**
- * The next scene may need this many times as much memory as drawings usually may. Drawings beyond this limit are not
- * prepared with it. In a cartoon with a new drawing in each frame, a scene could otherwise need gigabytes.
+ * Drawings that become visible shortly after the next cut are only prepared as long as all together need at most this
+ * many times the memory limit. In a cartoon with a new drawing in each frame, they could otherwise need gigabytes.
  */
 const MAX_EXCESS = 2;
 /**
@@ -70,12 +70,12 @@ function canBeCompressed(rt: LayerRuntime): boolean {
 }
 
 interface Plan {
-  /** Drawings that are visible now or in the next scene. */
-  due: ExpectedLayer[];
+  /** Drawings that must be in memory: those that are visible now, in the next scene, or were used a moment ago. */
+  required: ExpectedLayer[];
   /** Drawings that are needed later, as many as there is room for. */
   later: ExpectedLayer[];
-  /** Drawings that aren't needed soon. The one that is needed last comes first. */
-  dispensable: LayerRuntime[];
+  /** Drawings that may be freed. The one that becomes visible last comes first. */
+  unneeded: LayerRuntime[];
   /** Whether some drawings stay in memory only because they were used a moment ago. */
   isAnyInUse: boolean;
 }
@@ -120,20 +120,20 @@ function planFor(drawings: readonly ExpectedLayer[], limit: number): Plan {
   // An empty drawing is drawn without a bitmap.
   const isEmpty = ({ rt }: ExpectedLayer) => packedOf(rt)?.box === null;
   const painted = drawings.filter((drawing) => !isEmpty(drawing));
-  const dueSeconds = secondsOfScene(painted, limit);
-  const due = painted.filter(({ rt, seconds }) => seconds <= dueSeconds || isInUse(rt));
+  const requiredSeconds = secondsOfScene(painted, limit);
+  const required = painted.filter(({ rt, seconds }) => seconds <= requiredSeconds || isInUse(rt));
   const plan: Plan = {
-    due,
+    required,
     later: [],
-    dispensable: drawings.filter(isEmpty).map(({ rt }) => rt),
-    isAnyInUse: due.some(({ rt, seconds }) => seconds > dueSeconds && wasJustUsed(rt)),
+    unneeded: drawings.filter(isEmpty).map(({ rt }) => rt),
+    isAnyInUse: required.some(({ rt, seconds }) => seconds > requiredSeconds && wasJustUsed(rt)),
   };
-  const isDue = new Set(due);
-  let bytes = due.reduce((sum, { rt }) => sum + bytesOf(rt), 0);
+  const requiredSet = new Set(required);
+  let bytes = required.reduce((sum, { rt }) => sum + bytesOf(rt), 0);
   for (const drawing of painted) {
-    if (isDue.has(drawing)) continue;
+    if (requiredSet.has(drawing)) continue;
     bytes += bytesOf(drawing.rt);
-    if (bytes > limit) plan.dispensable.unshift(drawing.rt);
+    if (bytes > limit) plan.unneeded.unshift(drawing.rt);
     else plan.later.push(drawing);
   }
   return plan;
@@ -152,14 +152,13 @@ function forgetOutdated(drawings: readonly ExpectedLayer[]): boolean {
 }
 
 /**
- * Frees dispensable drawings until all of them together need at most `limit` bytes. Returns whether they still need
- * more.
+ * Frees unneeded drawings until all of them together need at most `limit` bytes. Returns whether they still need more.
  */
 function makeRoom(drawings: readonly ExpectedLayer[], plan: Plan, limit: number): boolean {
   // Copies of a drawing share one picture, so don't free a picture that another copy needs.
-  const needed = new Set([...plan.due, ...plan.later].map(({ rt }) => packedOf(rt)));
+  const needed = new Set([...plan.required, ...plan.later].map(({ rt }) => packedOf(rt)));
   let bytes = drawings.reduce((sum, { rt }) => sum + usedBytes(rt), 0);
-  for (const rt of plan.dispensable) {
+  for (const rt of plan.unneeded) {
     if (bytes <= limit) break;
     const packed = packedOf(rt);
     if (!packed || !usedBytes(rt)) continue;
@@ -216,14 +215,14 @@ function tidy(limit = bitmapLimit()): void {
   const isMemoryFull = makeRoom(drawings, plan, limit);
   // While the user paints, wait: compressing and unpacking drawings could make the stroke stutter.
   const isWaiting = isEditing() && !Engine.playing;
-  // Some drawings can be freed a little later, when they are no longer in use.
+  // Check again soon if drawings can't be freed yet because they were used a moment ago, or if the user is painting.
   if (isAnyOutdated || (isMemoryFull && plan.isAnyInUse) || isWaiting) tidySoon();
-  const wanted = isMemoryFull ? plan.due : [...plan.due, ...plan.later];
+  const wanted = isMemoryFull ? plan.required : [...plan.required, ...plan.later];
   expectPictures(isWaiting ? [] : wanted.flatMap((drawing) => requestFor(drawing) ?? []));
   // Don't compress bitmaps during playback, which would become slower. Playback creates no bitmaps that would have to
   // be compressed.
   if (!isMemoryFull || isPacking || isWaiting || Engine.playing) return;
-  const next = plan.dispensable.find(canBeCompressed);
+  const next = plan.unneeded.find(canBeCompressed);
   if (next) void compress(next, limit);
 }
 

@@ -44,21 +44,24 @@ export function partOf(packed: PackedBitmap): Part | null {
   return part;
 }
 
-/** Returns the box that the requested picture covers, in pixels of the drawing. */
+/**
+ * Returns the box that the requested picture covers, in pixels of the drawing: the whole drawing or only its painted
+ * part.
+ */
 export const boxOf = ({ packed, isWhole }: PictureRequest): Box =>
   (!isWhole && partOf(packed)?.box) || { x0: 0, y0: 0, x1: packed.width, y1: packed.height };
 
 export const bytesOfRequest = (request: PictureRequest): number =>
   request.packed.box ? canvasBytes(sizeOf(boxOf(request))) : 0;
 
-function known({ packed, isWhole }: PictureRequest): ShownPicture | undefined {
+function unpackedPicture({ packed, isWhole }: PictureRequest): ShownPicture | undefined {
   const shown = pictures.get(packed);
   return shown?.isWhole || !isWhole ? shown : undefined;
 }
 
 /** Whether the picture is unpacked already. An empty drawing needs no picture. */
 export const isUnpacked = (request: PictureRequest): boolean =>
-  !request.packed.box || known(request) !== undefined;
+  !request.packed.box || unpackedPicture(request) !== undefined;
 
 /** Whether the last frame has drawn the picture. */
 export const isInLastFrame = (packed: PackedBitmap): boolean => pictures.get(packed)?.frame === frameNumber();
@@ -68,7 +71,7 @@ export const msSinceUse = (packed: PackedBitmap): number =>
   performance.now() - (pictures.get(packed) ?? NEVER_USED).usedAt;
 
 function free({ picture, isWhole }: ShownPicture): void {
-  // Effects may still use a whole picture, so leave it to the garbage collection.
+  // Effects may still use a picture of the whole drawing, so leave it to the garbage collection.
   if (isWhole) return;
   if (picture instanceof ImageBitmap) picture.close();
   else empty(picture);
@@ -96,7 +99,8 @@ export function storePicture({ packed, isWhole }: PictureRequest, picture: Pictu
 /** Returns the picture of a compressed drawing. Unpacks it now if that is still necessary. */
 export function pictureNow(rt: LayerRuntime, isWhole = false): Picture {
   const request = { packed: packedOf(rt)!, isWhole };
-  const shown = known(request) ?? storePicture(request, unpackBitmap(request.packed, boxOf(request)));
+  const shown =
+    unpackedPicture(request) ?? storePicture(request, unpackBitmap(request.packed, boxOf(request)));
   shown.frame = frameNumber();
   if (!isForViewer()) shown.usedAt = performance.now();
   return shown.picture;

@@ -51,8 +51,7 @@ export const keptSections = (): object =>
   unknownSections.mark === App.project.mark ? unknownSections.sections : {};
 
 /**
- * Inserts each layer of an unknown type directly below the layer whose id is stored in `below`, or at the bottom if
- * that layer was deleted. Lists of layers begin with the top layer.
+ * Inserts each unknown layer directly below the layer with the id `below`, or at the bottom if that layer was deleted.
  */
 function merge<T extends { id: string }>(
   layers: readonly T[],
@@ -61,8 +60,8 @@ function merge<T extends { id: string }>(
 ): T[] {
   const all = [...layers];
   for (const { layer, below } of aside) {
-    const above = all.findIndex(({ id }) => id === below);
-    all.splice(below === null ? 0 : above < 0 ? all.length : above + 1, 0, read(layer));
+    const upperIndex = all.findIndex(({ id }) => id === below);
+    all.splice(below === null ? 0 : upperIndex < 0 ? all.length : upperIndex + 1, 0, read(layer));
   }
   return all;
 }

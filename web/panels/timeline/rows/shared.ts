@@ -24,8 +24,8 @@ export interface RowValues {
   /** Device pixels per CSS pixel. Stored here because reading `devicePixelRatio` for each clip would be slow. */
   ratio: number;
   /**
-   * Distance in pixels between time 0 of the timeline and the start of the nested composition; 0 for rows of the
-   * outer one.
+   * If the rows belong to a nested composition: distance in pixels between time 0 of the timeline and the start of this
+   * composition. Otherwise 0.
    */
   shift: number;
   selected: ReadonlySet<string>;

@@ -94,7 +94,7 @@ class ExpressionMeaning {
     return id === undefined ? { id: layerInCall(call, home?.layers ?? [])?.id } : { id, deleted };
   }
 
-  /** Returns the calls whose layers were deleted. `follower` is the layer with the expression. */
+  /** Returns the calls in the expression that name deleted layers. `follower` is the layer with the expression. */
   lostCalls(follower: Layer): LostCall[] {
     return this.#calls.flatMap((call, i) => {
       const { id } = this.references[i]!;

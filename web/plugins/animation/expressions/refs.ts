@@ -7,10 +7,10 @@ import { hasNumber } from "./naming-calls";
 import { noteLayers } from "./successors";
 
 /**
- * `ids` contains the id of the layer or composition that each call in an expression names. Replaces the ids by those
- * that `newIdOf` returns. Returns undefined if none remains.
+ * For each call in an expression that names a layer or composition, `ids` contains the id that is meant. Returns these
+ * ids after changing each with `newIdOf`, without those that became null; undefined if none remains.
  */
-function replaced(ids: unknown, newIdOf: (id: string, call: string) => string | null) {
+function withNewIds(ids: unknown, newIdOf: (id: string, call: string) => string | null) {
   // This code also runs on damaged files that haven't been repaired yet, so `ids` may be of any type.
   if (!util.isRecord(ids)) return undefined;
   const all = Object.entries(ids).map(([call, id]) => [call, newIdOf(String(id), call)]);
@@ -21,14 +21,14 @@ function replaced(ids: unknown, newIdOf: (id: string, call: string) => string | 
 function visit({ expr }: Layer, ref: RefVisitor): void {
   for (const expression of Object.values(util.isRecord(expr) ? (expr as NonNullable<typeof expr>) : {})) {
     if (!util.isRecord(expression)) continue;
-    // In another project, the layer may be missing. A name may then stand for another layer with the same name. But a
-    // number would stand for any layer, so an empty id is stored, for which no layer is found.
-    const layers = replaced(
+    // In another project, the layer may be missing. If the text contains the layer's name, it may then refer to another
+    // layer with this name. A number would refer to an arbitrary layer. An empty id prevents this.
+    const layers = withNewIds(
       expression.layers,
       (id, call) => (id && ref("layer", id, "namesake")) ?? (hasNumber(call) ? "" : null),
     );
-    const deleted = replaced(expression.deleted, (id) => ref("layer", id, "remembered"));
-    const comps = replaced(expression.comps, (id) => ref("comp", id));
+    const deleted = withNewIds(expression.deleted, (id) => ref("layer", id, "remembered"));
+    const comps = withNewIds(expression.comps, (id) => ref("comp", id));
     for (const [field, ids] of Object.entries({ layers, deleted, comps })) {
       if (ids) Object.assign(expression, { [field]: ids });
       else delete expression[field as "layers" | "deleted" | "comps"];

@@ -90,7 +90,10 @@ function clipOfLost({ id }: LostCall): string {
   return deletedLayers.get(last)?.clip ?? last;
 }
 
-/** Returns the layer that other expressions use instead of the deleted one, if the lost call can lead to it too. */
+/**
+ * Returns the layer that other expressions already use instead of the deleted one; undefined if the call can't refer to
+ * it.
+ */
 function knownReplacement({ call, id, searchedLayers }: LostCall): Layer | undefined {
   const layer = App.findLayer(latest(id));
   if (!layer || layer.rt.dormant) return undefined;
@@ -164,7 +167,7 @@ class Successors {
     return leaders.has(leader) || [...leaders].some(isFollowing);
   }
 
-  /** Returns the layers that the call could name. */
+  /** Returns the layers with the right name and type to which the call in the expression could refer. */
   readonly #fitting = remembering((lost: LostCall): Layer[] => {
     const { kind, nameOrNumber } = lost.call;
     const isNamed = nameOrNumber !== undefined;
@@ -197,7 +200,7 @@ class Successors {
     );
   }
 
-  /** Returns the layer that replaces the deleted one in this call. */
+  /** Returns the layer to which the call refers now that its own layer was deleted. */
   of(lost: LostCall): Layer | undefined {
     const layers = this.#fitting(lost)
       .filter((layer) => !this.#isFollowing(layer, lost.id))

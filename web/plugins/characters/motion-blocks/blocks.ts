@@ -316,9 +316,9 @@ export const blocks = {
 
   handOver(from, to) {
     const { mblk = [], mstr } = from;
-    // The size of a movement is the product of two factors: one for this motion (`k` of its entry in `mblk`) and one
-    // for all motions of the layer (`mstr.k`). The second may differ on the new layer. The first is changed, so that
-    // the product stays the same.
+    // The strength of a motion is `k` of its entry in the list `mblk`, multiplied by `mstr.k`, which applies to all
+    // motions of the layer. If `mstr.k` differs on the new layer, `k` of each motion is changed, so that the product
+    // stays the same.
     const strengthRatio = (mstr?.k ?? 1) / (to.mstr?.k || mstr?.k || 1);
     const scaledBlocks =
       strengthRatio === 1

@@ -131,9 +131,10 @@ function joinMotions(layer: Layer, parents: readonly Layer[], added: readonly Ke
 }
 
 /**
- * Returns the value of a keyframe without the part that a motion has added. `md` is this part for a strength of 1.
+ * Returns the value that a keyframe would have without the motion to which it belongs. `md` is what the motion adds to
+ * the value at a strength of 1.
  */
-function restOf({ v, md }: Keyframe, strength: number): PropValue {
+function valueWithoutMotion({ v, md }: Keyframe, strength: number): PropValue {
   const distances = [md ?? 0].flat();
   const rest = [v].flat().map((one, i) => one - (distances[i] ?? 0) * strength);
   return Array.isArray(v) ? rest : rest[0]!;
@@ -153,7 +154,7 @@ function copyTracks(layer: Layer, { from, prop, own: newProp, keys }: Inheritanc
     const added = tracks.flatMap((track) => {
       const isSame = track.l === from.id && track.p === prop;
       const first = isSame && keys.find(({ mb, md }) => mb === track.blk && md !== undefined);
-      return first ? [{ ...track, l: layer.id, p: newProp, b: restOf(first, track.k ?? 1) }] : [];
+      return first ? [{ ...track, l: layer.id, p: newProp, b: valueWithoutMotion(first, track.k ?? 1) }] : [];
     });
     if (added.length) owner.mstr = { ...owner.mstr, tr: [...tracks, ...added] };
   }

@@ -152,7 +152,8 @@ function trackOf({ comp: c, layer: layerId, prop, keys }: KeyGroup, motionId: st
 
 /**
  * Groups new keyframes (`collected`) into a motion, such as walking, which the timeline shows as one bar. `owner` is
- * the clip that stores the motion. If this clip was cut, each part that shows animated layers gets its own bar.
+ * the clip that stores the motion. If this clip was cut, each part gets its own motion and bar for the layers that it
+ * shows.
  */
 function createBlocks(owner: Layer, collected: readonly Keyframe[], strength: number, name: string): void {
   const pieces = piecesOf(owner, Project.getCompData(Project.compIdOf(owner))?.layers);
@@ -213,7 +214,8 @@ export const strength: MotionStrengthApi = {
 
   collect(_layer, _prop, key, held) {
     MotionStrength._col?.push(key);
-    // `held` marks a keyframe that holds an arm up. If the motion gets stronger, the arm must not rise any higher.
+    // `held` marks a keyframe in which an arm is held up. This arm must not rise any higher when the user makes the
+    // motion stronger.
     if (held) heldKeys.add(key);
   },
 

@@ -104,13 +104,13 @@ function syncAll(sync: (layer: Layer) => void): void {
 }
 
 /**
- * Layers that can switch between several pictures store a list of the pictures. `run` updates this list at
- * the end of each edit, so that the change belongs to the edit's undo step.
+ * Layers that can switch between several pictures store a list of the pictures. `run` updates this list at the end of
+ * each edit, so that the change belongs to the edit's undo step.
  *
- * `finish` is called before an edit begins. If the list in a loaded file is outdated, `finish` updates it, so
- * that this change doesn't become part of the user's next undo step. Keyframes stay as they are, because the
- * user hasn't added or removed pictures. Inside another edit, however, the user may have done so, and `run`
- * will adapt the keyframes.
+ * In a loaded file, the list may be outdated already. `finish`, which completes earlier changes before the next edit
+ * begins, corrects it, so that the correction doesn't become part of the user's undo step. Keyframes stay as they are,
+ * because the user hasn't added or removed pictures. Inside another edit, the user may have done so. Then only `run`
+ * updates the list, together with the keyframes.
  */
 commitWorks.add({
   id: "switch",

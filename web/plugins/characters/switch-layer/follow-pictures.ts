@@ -47,11 +47,11 @@ class PictureComparison {
   #isKnown = ({ id }: Picture): boolean => has(this.#known, id);
 
   /**
-   * Returns the index in `pictures` of the picture that is shown where a keyframe selects `one`. If `one` was deleted,
-   * this is its replacement, or else the nearest picture below it.
+   * Returns the index in `pictures` of the picture that is visible if a keyframe selects `selected`. This is `selected`
+   * itself or, if it was deleted, its replacement, or else the nearest picture below it.
    */
-  #indexShownFor(one: KnownPicture, pictures: Pictures): number {
-    const upToThis = this.#known.slice(0, this.#known.indexOf(one) + 1);
+  #indexShownFor(selected: KnownPicture, pictures: Pictures): number {
+    const upToThis = this.#known.slice(0, this.#known.indexOf(selected) + 1);
     const ids = upToThis.reverse().flatMap(({ id, replacedBy }) => [id, replacedBy]);
     const shown = ids.find((id) => has(pictures, id));
     return Math.max(0, indexIn(pictures, shown));
@@ -92,7 +92,10 @@ class PictureComparison {
     for (const [i, place] of places.entries()) Object.assign(place, pictures[i]);
   }
 
-  /** Sorts `#known` like the present pictures, because a deleted picture may have returned at another position. */
+  /**
+   * Puts `#known` into the order that the pictures have now. A deleted picture that was restored may be at another
+   * position than before.
+   */
   #sort(): void {
     const old = this.#known;
     this.#known = old

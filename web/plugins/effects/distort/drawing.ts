@@ -13,6 +13,7 @@ import { gridOf } from "./grid";
 /** Maximum side in pixels of the picture that is deformed. */
 const MAX_SIDE_PX = 2048;
 
+/** Values of a layer that isn't deformed: offsets of its four corners, and of the nine points of a grid. */
 const NO_OFFSETS = { distort: ident8(), warp: ident18() };
 const IDS = ["distort", "warp"] as const;
 

@@ -10,7 +10,10 @@ type Packs = EffectPack<PackedEffect>[];
 
 const STORE = "packs";
 const MIRROR = "svl_effect_packs_v1";
-/** This key in `localStorage` is set while the copy of the effect packs there is newer than the database. */
+/**
+ * Effect packs are stored in a database and also in `localStorage`. This key is set in `localStorage` while the
+ * database lacks the latest changes.
+ */
 const MIRROR_IS_NEWER = "svl_effect_packs_newer";
 const NOT_STORED_TEXT =
   "Không lưu được gói hiệu ứng trên máy này: gói sẽ mất khi đóng ứng dụng. Hãy xuất gói ra tệp.";
@@ -40,7 +43,7 @@ async function writeAll(): Promise<void> {
 async function write(): Promise<boolean> {
   try {
     await writeAll();
-    shared.see(byId(packs));
+    shared.noteStored(byId(packs));
     stored.remove(MIRROR_IS_NEWER);
     if (!stored.write(MIRROR, packs)) stored.remove(MIRROR);
     return true;
@@ -85,9 +88,9 @@ async function load(): Promise<void> {
   const list = isNewer || !kept.length ? validPacks(readMirror()) : inDatabase;
   // Keep effect packs that the user has imported while this function was loading the stored ones.
   packs = [...list.filter((one) => !packs.some((own) => own.packId === one.packId)), ...packs];
-  // If the last write to the database failed, only the list in `localStorage` is up to date. Tell `shared` what the
-  // database contains, so that `write` can find the effect packs that differ and write them again.
-  shared.see(byId(inDatabase));
+  // If the last write to the database failed, only the copy in `localStorage` is up to date. Remember what the
+  // database contains, so that `write` can find and repeat the changes that are missing there.
+  shared.noteStored(byId(inDatabase));
   if (isNewer) await write();
   else if (packs.length) stored.write(MIRROR, packs);
 }

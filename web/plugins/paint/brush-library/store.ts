@@ -76,8 +76,8 @@ function write(): void {
     active: { brush: active("brush"), eraser: active("eraser") },
   };
   if (stored.keep(KEY, value)) {
-    sharedPresets.see(presets);
-    sharedFavs.see(favs);
+    sharedPresets.noteStored(presets);
+    sharedFavs.noteStored(favs);
   } else if (!hasWarned) {
     hasWarned = true;
     UI.toast(FULL, "warn");
@@ -112,8 +112,8 @@ export function restoreLibrary(): void {
   if (!saved) return;
   const presets = presetsIn(saved);
   const favs = favsIn(saved);
-  sharedPresets.see(presets);
-  sharedFavs.see(favs);
+  sharedPresets.noteStored(presets);
+  sharedFavs.noteStored(favs);
   replaceLibrary(presets, favs);
   const { active } = saved;
   for (const kind of KINDS) restoreActive(kind, active?.[kind]);

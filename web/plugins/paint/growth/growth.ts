@@ -112,8 +112,8 @@ export function widen(edit: PaintEdit, box: Box): ((step: HistoryEntry) => Histo
 export class Growth {
   readonly #old: Bitmap;
   /**
-   * The layer's record before the edit. It is restored exactly, because calculating the values back would cause
-   * rounding errors.
+   * The layer's data before the edit, which adapts them to the larger bitmap. Afterwards, they are restored from here,
+   * because converting them back would cause rounding errors.
    */
   readonly #record: Omit<Layer, "rt">;
 

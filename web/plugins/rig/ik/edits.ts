@@ -92,16 +92,16 @@ function set(lower: Layer, field: "on" | "flip", value: boolean, label: string):
 
 export const edits = {
   pickChain(layers) {
-    // If a layer was cut into several clips, the clip at the playhead is used. Its parent is the clip that is shown
-    // at the same time.
+    // If a layer was cut into several clips, take the clip at the playhead.
     const clips = [...new Set(layers.map((layer) => pieceAt(layer, App.state.time)))];
     if (clips.length < 2) return clips[0] ? limbEndingWith(clips[0]) : null;
     const listedParent = (layer: Layer) => clips.find((one) => one === parentOf(layer));
     const tip = clips.find((one) => listedParent(one) && !clips.some((other) => parentOf(other) === one));
     if (!tip) return null;
-    const below = listedParent(tip)!;
-    const upper = listedParent(below);
-    return upper ? { a: upper, b: below, c: tip } : { a: below, b: tip, c: null };
+    const parent = listedParent(tip)!;
+    const grandparent = listedParent(parent);
+    // `a` and `b` are the upper and the lower segment of the limb, and `c` is its end, for example a hand.
+    return grandparent ? { a: grandparent, b: parent, c: tip } : { a: parent, b: tip, c: null };
   },
 
   create({ layers = App.getSelectedLayers() } = {}) {

@@ -36,7 +36,7 @@ frameFollowers.add({
 
 commitWorks.add({ id: "ik", order: 96, begin: () => wristsNow(), run: repairChains });
 
-leaders.add({ id: "ik", order: 10, of: (layer) => IK.redirect(layer) });
+leaders.add({ id: "ik", order: 10, leaderOf: (layer) => IK.redirect(layer) });
 
 refs.add({
   id: "ik",

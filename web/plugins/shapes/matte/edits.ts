@@ -7,7 +7,7 @@ import { Project } from "../../../model/project/api";
 import { Tracks } from "../../../model/tracks/api";
 import { UI } from "../../../ui/api";
 import { Matte, type MatteApi } from "../matte-api";
-import { mattesIn, rowSources, showUnused, sourceLayers } from "./sources";
+import { mattesIn, mattesOfRow, showUnused, sourceLayers } from "./sources";
 
 function edit(label: string, work: () => void): void {
   App.edit(label, () => {
@@ -26,7 +26,7 @@ const onOtherRow = (target: Layer, source: Layer) =>
  */
 function attach(target: Layer, source: Layer, mode?: string): void {
   if (onOtherRow(target, source)) {
-    const before = rowSources(target.row!);
+    const before = mattesOfRow(target.row!);
     Tracks.setRowMatte(target.row!, source, { mode });
     showUnused(before);
     return;
@@ -116,7 +116,7 @@ export const edits = {
       for (const target of kept) {
         for (const source of sourceLayers([target])) before.add(source);
         if (target.row) {
-          for (const source of rowSources(target.row)) before.add(source);
+          for (const source of mattesOfRow(target.row)) before.add(source);
           if (Tracks.meta(target.row)?.matte) Tracks.setRowMatte(target.row, null);
         }
         delete target.matte;

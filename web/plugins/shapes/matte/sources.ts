@@ -13,14 +13,14 @@ const unique = (layers: (Layer | null)[]): Layer[] => [
   ...new Set(layers.filter((layer): layer is Layer => layer !== null)),
 ];
 
-const srcOf = (layer: Layer): Layer | null => App.getLayer(layer.matte?.src);
+const matteOf = (layer: Layer): Layer | null => App.getLayer(layer.matte?.src);
 
 const matteRow = (row: string | undefined) => (row ? Tracks.meta(row)?.matte?.row : undefined);
 
 /** Returns all mattes of the clips on a row. */
-export function rowSources(row: string): Layer[] {
-  const from = matteRow(row);
-  return unique([...(from ? Tracks.clipsOf(from) : []), ...Tracks.clipsOf(row).map(srcOf)]);
+export function mattesOfRow(row: string): Layer[] {
+  const matteRowId = matteRow(row);
+  return unique([...(matteRowId ? Tracks.clipsOf(matteRowId) : []), ...Tracks.clipsOf(row).map(matteOf)]);
 }
 
 /**
@@ -29,7 +29,7 @@ export function rowSources(row: string): Layer[] {
  */
 export function sourceLayers(targets: readonly Layer[]): Layer[] {
   const sourcesOf = (target: Layer) => {
-    const source = srcOf(target);
+    const source = matteOf(target);
     const isWholeRow = source?.row && matteRow(target.row) === source.row;
     return isWholeRow ? Tracks.clipsOf(source.row!) : [source];
   };
@@ -62,7 +62,7 @@ const overlap = (a: Layer, b: Layer) =>
   Math.min(a.start + a.dur, b.start + b.dur) - Math.max(a.start, b.start);
 
 export const looking = {
-  srcOf,
+  srcOf: matteOf,
 
   users: (layer) => App.project.layers.filter((one) => one.matte?.src === layer.id),
 
@@ -73,7 +73,7 @@ export const looking = {
     let current: Layer | null = source;
     for (let step = 0; current && step < MAX_CHAIN; step++) {
       if (current === layer) return false;
-      current = srcOf(current);
+      current = matteOf(current);
     }
     return true;
   },

@@ -151,8 +151,8 @@ function nestedClipsThatWereCut(): Layer[] {
 
 /**
  * A layer can move with a sound of an unrelated composition: neither composition contains the other. If the clip that
- * shows the sound's composition was cut, returns the copy of the sound that is heard at `time`. Times can't be
- * converted between unrelated compositions, so `time` is used for both.
+ * shows the sound's composition was cut, each part of the clip has its own copy of the sound. Returns the copy that is
+ * heard at `time`. Times can't be converted between unrelated compositions, so `time` is used for both.
  */
 function secondPartInUnrelatedComp({ layer, home }: FoundLayer, time: number): LayerAtTime | null {
   const cutClips = nestedClipsThatWereCut();

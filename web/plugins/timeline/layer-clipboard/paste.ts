@@ -28,10 +28,10 @@ function namesakeOf(id: string): string | undefined {
  * Copied layers may refer to layers, media and compositions that weren't copied with them. Returns functions that
  * find these objects in the open project.
  */
-function outsideReferences(clip: LayerClipboard): Required<Pick<RefMaps, "layer" | "media" | "comp">> {
+function outsideReferences(clipboard: LayerClipboard): Required<Pick<RefMaps, "layer" | "media" | "comp">> {
   const { comp } = App.project;
-  const isOpenProject = isFromOpenProject(clip);
-  const isSameComp = isOpenProject && clip.compId === comp.id;
+  const isOpenProject = isFromOpenProject(clipboard);
+  const isSameComp = isOpenProject && clipboard.compId === comp.id;
   return {
     layer(id, ifUncopied) {
       // With "together", the reference is useless without the other layer, which wasn't copied. So remove the
@@ -39,22 +39,22 @@ function outsideReferences(clip: LayerClipboard): Required<Pick<RefMaps, "layer"
       if (ifUncopied === "together") return null;
       // The layers were copied from another project. If the layer `id` was pasted into the open project too, return
       // its new id.
-      if (!isOpenProject) return mappingFor(clip).layers.get(id) ?? null;
+      if (!isOpenProject) return mappingFor(clipboard).layers.get(id) ?? null;
       if (!ifUncopied) return isSameComp && App.getLayer(id) ? id : null;
       // With the rule "namesake" (see `UncopiedRefRule`), the pasted layer refers to a layer of the open composition
       // that has the same type and name as the layer `id`, if there is one.
       return (!isSameComp && ifUncopied === "namesake" && namesakeOf(id)) || id;
     },
-    media: (id) => mediumInOpenProject(clip, id) ?? (isOpenProject ? id : null),
+    media: (id) => mediumInOpenProject(clipboard, id) ?? (isOpenProject ? id : null),
     // If a copied layer refers to the composition from which it was copied, the pasted layer refers to the
     // composition into which it is pasted.
     comp: (id) =>
-      id === clip.compId ? comp.id : (compInOpenProject(clip, id) ?? (isOpenProject ? id : null)),
+      id === clipboard.compId ? comp.id : (compInOpenProject(clipboard, id) ?? (isOpenProject ? id : null)),
   };
 }
 
-function wouldLoop(clip: LayerClipboard, layer: Layer): boolean {
-  const shown = compInOpenProject(clip, hostedComp(layer) ?? "");
+function wouldLoop(clipboard: LayerClipboard, layer: Layer): boolean {
+  const shown = compInOpenProject(clipboard, hostedComp(layer) ?? "");
   return shown !== null && Project.compUses(shown, App.project.comp.id);
 }
 
@@ -62,8 +62,8 @@ function wouldLoop(clip: LayerClipboard, layer: Layer): boolean {
  * Some layers were copied only because the chosen ones need them. Returns whether the original of such a layer still
  * exists, so that the pasted layers can use it.
  */
-const isHereAlready = (clip: LayerClipboard, { id }: Layer): boolean =>
-  clip.neededIds.has(id) && isFromOpenProject(clip) && App.getLayer(id) !== null;
+const isHereAlready = (clipboard: LayerClipboard, { id }: Layer): boolean =>
+  clipboard.neededIds.has(id) && isFromOpenProject(clipboard) && App.getLayer(id) !== null;
 
 function timeFor({ layers, neededIds }: LayerClipboard, { original, time }: PasteOptions): number {
   const chosen = layers.filter(({ id }) => !neededIds.has(id));
@@ -71,11 +71,13 @@ function timeFor({ layers, neededIds }: LayerClipboard, { original, time }: Past
   return original ? 0 : (time ?? App.state.time) - earliest;
 }
 
-/** Creates the pasted layers, and the compositions that they need and that don't exist in the open project. */
-function copiesOf(clip: LayerClipboard, sources: readonly Layer[]): Layer[] {
-  const outside = outsideReferences(clip);
-  const mapping = mappingFor(clip);
-  const missing = missingFor(clip, sources).comps;
+/**
+ * Creates the pasted layers. Also creates the compositions that they show, if these don't exist in the open project.
+ */
+function copiesOf(clipboard: LayerClipboard, sources: readonly Layer[]): Layer[] {
+  const outside = outsideReferences(clipboard);
+  const mapping = mappingFor(clipboard);
+  const missing = missingFor(clipboard, sources).comps;
   const comps = mapping.ready.filter(({ comp }) => missing.has(comp.id));
   if (!comps.length) return Project.copyLayers(sources, { outside });
   const records = sources.map(({ rt: _rt, origin: _origin, ...record }) => record);
@@ -91,10 +93,10 @@ function copiesOf(clip: LayerClipboard, sources: readonly Layer[]): Layer[] {
  * Pasted layers may have lost the parent, bone or path that moved them. The functions in `restorePlace` move such
  * layers to the places where their originals were visible. Parents are moved before their children.
  */
-function leaveInPlace(clip: LayerClipboard, sources: readonly Layer[], layers: readonly Layer[]): void {
+function leaveInPlace(clipboard: LayerClipboard, sources: readonly Layer[], layers: readonly Layer[]): void {
   const moves = layers.map((layer, i) => ({
     layer,
-    restorePlace: clip.restorePlace[clip.layers.indexOf(sources[i]!)]!,
+    restorePlace: clipboard.restorePlace[clipboard.layers.indexOf(sources[i]!)]!,
   }));
   const isChild = ({ layer }: { layer: Layer }) => Number(Boolean(layer.parent));
   for (const { layer, restorePlace } of moves.toSorted((a, b) => isChild(a) - isChild(b)))
@@ -103,24 +105,26 @@ function leaveInPlace(clip: LayerClipboard, sources: readonly Layer[], layers: r
 
 export const pasting = {
   bring() {
-    const clip = LayerClip.get();
-    return clip && bring(clip);
+    const clipboard = LayerClip.get();
+    return clipboard && bring(clipboard);
   },
 
   paste(options = {}) {
-    const clip = LayerClip.get();
-    if (!clip?.layers.length) return [];
-    const loops = clip.layers.filter((layer) => wouldLoop(clip, layer));
-    const sources = clip.layers.filter((layer) => !loops.includes(layer) && !isHereAlready(clip, layer));
-    const layers = copiesOf(clip, sources);
+    const clipboard = LayerClip.get();
+    if (!clipboard?.layers.length) return [];
+    const loops = clipboard.layers.filter((layer) => wouldLoop(clipboard, layer));
+    const sources = clipboard.layers.filter(
+      (layer) => !loops.includes(layer) && !isHereAlready(clipboard, layer),
+    );
+    const layers = copiesOf(clipboard, sources);
     if (!layers.length) return [];
     for (const layer of layers) layer.row = Tracks.newRowId();
     App.project.layers.splice(Project.insertIndex(null, layers), 0, ...layers);
-    leaveInPlace(clip, sources, layers);
-    const shift = timeFor(clip, options);
-    const isHome = isFromOpenProject(clip) && clip.compId === App.project.openId;
+    leaveInPlace(clipboard, sources, layers);
+    const shift = timeFor(clipboard, options);
+    const isHome = isFromOpenProject(clipboard) && clipboard.compId === App.project.openId;
     const copyOf = (source: Layer) => layers[sources.indexOf(source)];
-    clip.linkRows(clip.layers.map(copyOf), { isHome, isShifted: shift !== 0 });
+    clipboard.linkRows(clipboard.layers.map(copyOf), { isHome, isShifted: shift !== 0 });
     for (const layer of layers) {
       layer.start += shift;
       Anim.shiftKeys(layer, shift);
@@ -128,7 +132,7 @@ export const pasting = {
       Project.snapLayerTiming(layer);
     }
     const copies = new Map(sources.map(({ id }, i) => [id, layers[i]!.id]));
-    if (isFromOpenProject(clip)) passRefsOn(copies, { copied: !clip.isCut });
+    if (isFromOpenProject(clipboard)) passRefsOn(copies, { copied: !clipboard.isCut });
     Tracks.normalize();
     App.setSelection(layers.map(({ id }) => id));
     History.announce({ structure: true });

@@ -13,11 +13,14 @@ const MAX_BACKUPS = 5;
 async function makeRecord(reason: string, films: NonNullable<BackupRecord["films"]>): Promise<BackupRecord> {
   // Load the characters that other windows have added to the library, so that the backup contains them.
   await App.CharLib?.refresh().catch(() => []);
-  const without = idsOf(films);
+  // The backup leaves out `films`, which the library stores for the project `filmsIn`.
+  const omitted = idsOf(films);
   const filmsIn = Projects.current;
-  const packed = isEmpty() ? null : await ProjectFile.buildPackage(undefined, { without }).catch(() => null);
+  const packed = isEmpty()
+    ? null
+    : await ProjectFile.buildPackage(undefined, { without: omitted }).catch(() => null);
   return {
-    ...(packed && filmsIn && without.size && { filmsIn, films }),
+    ...(packed && filmsIn && omitted.size && { filmsIn, films }),
     time: Date.now(),
     ver: App.version,
     reason,

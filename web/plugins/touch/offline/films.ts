@@ -65,7 +65,8 @@ function holding(films: Films): IsHeld {
 
 function heldBy({ films, filmsIn }: BackupRecord): IsHeld {
   if (films) return holding(films);
-  // Backups of earlier versions don't tell which films they leave out. So keep all media of their project.
+  // Backups of earlier versions don't tell which films are missing in them and must stay in the library. So keep all
+  // media of their project.
   return (key) => key.startsWith(`${filmsIn}|`) && /^\w+\|\w+$/.test(key);
 }
 

@@ -98,7 +98,7 @@ export async function copyForBackups(
     for (const [key, record] of await read(await heldKeys([...added.keys()]))) {
       const copy = replacedKey(key, record.size);
       if (!(await heldKeys([copy])).length || (await read([copy])).size) continue;
-      // After an undo, the new file may be the same film as the stored one, which then needs no copy.
+      // No copy is needed if the new file contains the same film as the stored one, for example after an undo.
       if (record.size > left || (await sameBytes(record.blob, added.get(key)!.blob))) continue;
       left -= record.size;
       await database.run("media", "readwrite", (store) => store.put(record, copy));

@@ -28,7 +28,10 @@ import { roughen } from "./tips";
 const MIN_SOFT_EDGE_PX = 1.5;
 
 const DOWNSCALE_FACTORS = [4, 2];
-/** Minimum width in pixels of a soft edge after downscaling. Such an edge looks the same after upscaling. */
+/**
+ * While the user paints, strokes with a very soft edge are drawn smaller and then enlarged, which is faster. If the
+ * edge of the small stroke is at least this many pixels wide, nobody sees the difference.
+ */
 const MIN_SMALL_EDGE_PX = 32;
 
 let sharedPixels = new Uint8ClampedArray(0);

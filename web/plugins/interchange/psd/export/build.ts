@@ -25,7 +25,7 @@ export type Step = () => void;
 
 /**
  * Pictures of the exported PSD document are drawn after its structure is known. Returns a function that runs `step`
- * later, as if the renderer were still drawing the nested composition that it draws now.
+ * later, but for the nested composition that the renderer is drawing now.
  */
 function inSameScope(step: Step): Step {
   const { cur, compStack, _depth } = Renderer;

@@ -46,7 +46,10 @@ function rebasePin(bone: PinBone, { w, wr }: FrozenPin, skeleton: Layer, t: numb
   bone.p = at(inverse, plus(origin, [dx / bone.k, dy / bone.k] as Pair));
 }
 
-/** Keeps pictures in place while the joints of their skeleton are edited. */
+/**
+ * Keeps pictures in place while the joints of their skeleton are edited. `captureBindings` notes their places before
+ * the edit, and `rebindAttached` puts them back there afterwards.
+ */
 export const rebasing = {
   captureBindings(skeleton, t = App.state.time) {
     const frozen: FrozenBindings = { t, rigid: [], puppet: [], groups: [] };

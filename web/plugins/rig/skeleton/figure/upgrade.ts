@@ -28,8 +28,9 @@ function settleAnchor(skeleton: Layer): void {
 }
 
 /**
- * Repairs skeletons and their attached layers in loaded files. `Renderer.within` opens each composition, since layers
- * only find skeletons of their own composition.
+ * Adds data that older files lack to attached pictures, and moves misplaced anchor points of skeletons to the hip.
+ * Layers only find skeletons of the composition that is open in the renderer, so `Renderer.within` opens each
+ * composition.
  */
 documentUpgrades.add({
   id: "skeleton",
