@@ -28,7 +28,10 @@ function secondsUntil({ start, dur }: Layer, t: number, duration: number): numbe
   // The layer has ended. Playback shows the layer again only after the playhead has reached the end of the
   // composition and starts from the beginning. While paused, the user may also step back to the layer.
   const afterEnd = duration + start - t;
-  return Math.max(MIN_SECONDS, Engine.playing || Engine.exporting ? afterEnd : Math.min(past, afterEnd));
+  return Math.max(
+    MIN_SECONDS,
+    Engine.playing || Engine.exporting ? afterEnd : Math.min(secondsSinceEnd, afterEnd),
+  );
 }
 
 /**

@@ -49,7 +49,7 @@ export function followGaps(
   const from = isFresh ? target : before.from;
   playedParts.set(element, { from, to: target });
   const passed = gaps.filter((gap) => gap.from <= target && gap.back > from);
-  const lead = passed.reduce((sum, gap) => sum + secondsSkippedIn(gap, from), 0);
+  const lead = passed.reduce((sum, gap) => sum + leadAfter(gap, from), 0);
   if (lead <= MAX_LEAD_SECONDS) return "none";
   const last = passed.at(-1)!;
   if (last.to > target) return last.to - last.from < MIN_MUTED_SECONDS ? "none" : "gap";
