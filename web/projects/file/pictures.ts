@@ -61,7 +61,10 @@ export function withReference(layer: SavedLayer): SavedLayer {
   return pictureOf(data.png) ? { ...layer, data: { ...data, png: ASSET + nameFor(id) } } : layer;
 }
 
-/** Lets a drawing use the picture of another one in the document, and its strokes if they are the same. */
+/**
+ * Lets a drawing refer to the picture file of another one. If both have the same strokes, `strokes` also gets the name
+ * of this file, instead of a second copy of the strokes.
+ */
 function useSame(data: LayerData, { png, strokes }: LayerData): void {
   data.png = png;
   if (strokes && data.strokes === strokes) data.strokes = png;
@@ -75,13 +78,13 @@ export function takePictures(json: SavedLayers): TakenPicture[] {
   const copies = new Set(savedLayers({ comps: json.comps?.filter(({ comp }) => comp.hidden) }));
   const usedNames = new Set<string>();
   /** The data of all layers with the same picture. */
-  const users = new Map<SavedPicture, LayerData[]>();
+  const dataByPicture = new Map<SavedPicture, LayerData[]>();
   const taken: TakenPicture[] = [];
   for (const layer of [...savedLayers(json).filter((one) => !copies.has(one)), ...copies]) {
     const { id, data } = layer;
     const picture = pictureOf(data.png);
     if (!picture) continue;
-    const same = copies.has(layer) ? users.get(picture) : undefined;
+    const same = copies.has(layer) ? dataByPicture.get(picture) : undefined;
     if (same) {
       useSame(data, same[0]!);
       same.push(data);
@@ -92,11 +95,11 @@ export function takePictures(json: SavedLayers): TakenPicture[] {
     for (let n = 2; usedNames.has(name); n++) name = `drawings/${id}-${n}.png`;
     usedNames.add(name);
     data.png = ASSET + name;
-    const all = [data];
-    users.set(picture, all);
+    const sharing = [data];
+    dataByPicture.set(picture, sharing);
     const file = picture.file().catch(() => {
       const text = picture.toJSON();
-      for (const one of all) one.png = text;
+      for (const one of sharing) one.png = text;
       return null;
     });
     taken.push({ name, file });

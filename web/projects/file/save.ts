@@ -216,12 +216,13 @@ const REFUSED = "trình duyệt chưa được phép ghi. Lưu lại để trả
  */
 async function decide(asNew: boolean, isAsked: boolean): Promise<{ asNew: boolean } | null> {
   const { handle } = ProjectFile;
-  // Ask for permission even if the user wants to choose a file (`asNew`): the dialog for saving proposes the last file
-  // only if the page can check that no other program has changed it.
+  // Ask for permission even if the user wants to choose a file (`asNew`). The dialog for saving proposes the project's
+  // previous file only if the page may check that no other program has changed it.
   const last = handle ?? (await App.Projects?.lastFile?.());
   const mustAsk = last && seenOf(last) && !isAsked;
   const isAllowed = !mustAsk || (await withNotice(last.name, allowWriting(last)));
-  // The program may have given up the project's file meanwhile, for example because a film in it is damaged.
+  // While the user answered, the program may have found that the project's file is damaged. The user must then choose
+  // another file.
   if (asNew || !handle || ProjectFile.handle !== handle) return { asNew: true };
   if (!isAllowed) {
     UI.toast(`Chưa lưu vào tệp "${handle.name}": ${REFUSED}`, "warn");

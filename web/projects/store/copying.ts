@@ -59,8 +59,9 @@ async function fail(one: PendingFile, error: unknown): Promise<void> {
 /** Whether the library has copied a film as it was when the copying began. `sample`: parts of the film at that time. */
 async function isFaithful(copy: Blob, source: Blob, sample: Blob): Promise<boolean> {
   if (!(await isWhole(copy))) return false;
-  // Browsers refuse to read a file that has changed. If the film was deleted or replaced by another file, the copy may
-  // still be right. If another program has written into the film, the copy is a mix of old and new.
+  // Browsers refuse to read a file that has changed. So if the film can still be read, the copy is right. Otherwise
+  // compare the copy with the sample: they are the same if the film was only deleted or replaced, and differ if another
+  // program has written into the film during the copying.
   return (await readable(source)) || sameBytes(await sampleOf(copy), sample);
 }
 

@@ -104,8 +104,8 @@ function contentsNow(): Record<string, Content> {
 }
 
 /**
- * Writes the record of the open project. `onlyChanged`: only if the project's file has changed, or if the library has
- * begun or finished copying media.
+ * Writes the record `LastFile` of the open project, which tells to which file the project was saved last.
+ * `onlyChanged`: only if the project's file has changed, or if the library has begun or finished copying media.
  */
 async function keep(onlyChanged = false): Promise<void> {
   const { current: project } = Projects;
@@ -120,7 +120,9 @@ async function keep(onlyChanged = false): Promise<void> {
   await quietly(database.run(STORE, "readwrite", (store) => store.put(record, project)));
 }
 
-/** Replaces the record of a project, if there is one. */
+/**
+ * Changes the record that tells to which file a project was saved last, if there is one. `by` returns the new record.
+ */
 async function change(project: string, by: (found: LastFile) => LastFile | LeftFile): Promise<void> {
   const replace = async (transaction: IDBTransaction) => {
     const store = transaction.objectStore(STORE);

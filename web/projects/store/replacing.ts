@@ -16,18 +16,20 @@ export const replacing = {
     await continueCopying(target.name);
     // Files in other folders may have the same name, so a film only counts as a part of `target` if `target` also
     // contains a file of the film's size.
-    const isNamed = (film: Blob) => isSameFileName(containers.get(film)?.file ?? "", target.name);
+    const isInFileWithThisName = (film: Blob) =>
+      isSameFileName(containers.get(film)?.file ?? "", target.name);
     const others = pendingFiles().filter(({ project }) => project !== current);
-    const films = others.map(presentFile).filter(isNamed);
+    const films = others.map(presentFile).filter(isInFileWithThisName);
     if (!films.length) return true;
     const sizes = [...((await archiveAt(target))?.entries.values() ?? [])].map(({ size }) => size);
     // The new file will contain the films of the open project. Other projects that use the same films can read them
     // from there.
-    const own = Media.list().flatMap(({ file }) => file ?? []);
+    const openProjectMedia = Media.list().flatMap(({ file }) => file ?? []);
     for (const film of films)
-      for (const file of own) if (film !== file && (await sameBytes(film, file))) movedFiles.set(film, file);
+      for (const file of openProjectMedia)
+        if (film !== file && (await sameBytes(film, file))) movedFiles.set(film, file);
     const isInside = (film: Blob) =>
-      isNamed(film) && sizes.includes(film.size) && !own.includes(film as File);
+      isInFileWithThisName(film) && sizes.includes(film.size) && !openProjectMedia.includes(film as File);
     return !(await untilOthersHave(current, isInside, signal)).length;
   },
 } satisfies Partial<ProjectsApi>;

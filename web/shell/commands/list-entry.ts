@@ -9,7 +9,7 @@ let entry: Actions | null = null;
  * press inside this area, keys still act on the entry. Null if the entry has no such area.
  */
 let areaSelector: string | null = null;
-/** Whether the user applies the entry to layers, like a brush. */
+/** Whether the clicked list entry is something that the user applies to layers, such as a brush. */
 let isTool = false;
 /** Whether the user has pressed anything in the area of `areaSelector` since the click on the list entry. */
 let isInUse = false;

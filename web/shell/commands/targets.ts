@@ -31,13 +31,13 @@ export interface SelectedKind extends Actions {
   /** Deselects everything of this kind, if anything is selected. */
   leave(): void;
   /**
-   * If these things are parts of things of another kind: the id of that kind. When the user selects one of these
-   * things, the things of that kind stay selected too. Layers always stay selected.
+   * Id of the kind that contains this kind: for the corners of a path, this is the kind of shape groups. When the user
+   * selects a corner, the selected group then stays selected too. Layers always stay selected.
    */
   partOf?: string;
   /** Whether these things stay selected while the user adds layers, for example to attach them to the selected bone. */
   staysWhenAdding?: boolean;
-  /** Whether the key for this action ignores these things and acts on the selected things of a later kind instead. */
+  /** Whether the key for this action skips this kind, and acts on selected things of the next kind instead. */
   leaves?(action: Action): boolean;
 }
 
@@ -77,19 +77,19 @@ export function pickLayers(ids: readonly string[], options?: PickOptions): void 
 }
 
 /**
- * Changes which keyframes are selected. Shortcuts go on acting on the same kind of selected things as before. Only call
- * this after keyframes were deleted, and while the user drags a selection rectangle. Otherwise call `pickKeys`, or
+ * Only changes which keyframes are selected: shortcuts such as Delete may still act on something else that is selected.
+ * Call this after keyframes were deleted, and while the user drags a selection rectangle. Otherwise call `pickKeys`, or
  * `selectKeys` of the timeline for a press.
  */
 export const markKeys = (ids: readonly string[]): void =>
   void Object.assign(App.state, { selectedKeys: [...ids] });
 
 /**
- * Selects these keyframes instead of the present ones, because the user has made them or searched for them. The next
- * shortcut, such as Delete, acts on them.
+ * Selects these keyframes because the user has made them or searched for them. The next shortcut, such as Delete, acts
+ * on them.
  *
- * Selected things whose kind comes after keyframes stay selected, such as the timeline row into which the keyframes
- * were pasted. Shortcuts act on these things again when the keyframes are deleted.
+ * Selected things whose kind has a higher `order` than keyframes stay selected, such as the timeline row into which the
+ * keyframes were pasted. Shortcuts act on these things again when the keyframes are deleted.
  */
 export function pickKeys(ids: readonly string[]): void {
   const { order } = selectedKinds.get("keys")!;
@@ -107,8 +107,8 @@ export const pickedKind = (action: Action = "delete"): SelectedKind | undefined 
     return isMeant ? kind : undefined;
   });
 
-/** Whether keys act on one of these kinds now. */
-export const isPicked = (...ids: string[]): boolean => ids.includes(pickedKind()?.id ?? "");
+/** Whether the Delete key now acts on selected things of one of these kinds, for example on "keys" (keyframes). */
+export const isPicked = (...kindIds: string[]): boolean => kindIds.includes(pickedKind()?.id ?? "");
 
 export function leaveEverything(): void {
   selectedKinds.each((kind) => kind.leave());

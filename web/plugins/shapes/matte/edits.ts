@@ -160,8 +160,8 @@ export const edits = {
 const shownAgain = new WeakSet<Layer["rt"]>();
 
 /**
- * A matte becomes visible when the last layer that uses it is deleted. Hides the matte again if such a layer has come
- * back, for example because the user has cut and pasted it.
+ * A matte is normally hidden. It is shown when the last layer that uses it is deleted. Hides the matte again if such a
+ * layer has come back, for example because the user has cut and pasted it.
  */
 function hideUsedAgain(data: CompData, before: ReadonlySet<Layer>): void {
   for (const source of mattesIn(data)) {

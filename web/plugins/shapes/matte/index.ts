@@ -31,8 +31,9 @@ commitWorks.add({ id: "matte", order: 95, begin: () => mattesIn(App.project), ru
 
 interface Uses {
   tl: TimelineView;
+  /** How often the timeline had been drawn when the clips were counted. */
   renders: number;
-  /** The number of clips that use a clip as their matte, by this clip's id. */
+  /** For each matte, by its id: the number of clips that use it. */
   counts: ReadonlyMap<string, number>;
 }
 

@@ -34,6 +34,7 @@ function outsideReferences(clip: LayerClipboard): Required<Pick<RefMaps, "layer"
   const isSameComp = isOpenProject && clip.compId === comp.id;
   return {
     layer(id, ifUncopied) {
+      // With "together", the pasted layer only refers to the other layer if both were copied.
       if (ifUncopied === "together") return null;
       // The layers were copied from another project. If the layer `id` was pasted into the open project too, return
       // its new id.

@@ -85,8 +85,9 @@ async function reload(isAway?: () => boolean): Promise<void> {
     cover.close();
     return;
   }
-  // If something else would be lost, such as a running export, the user may decide to stay. The project must then still
-  // count as changed.
+  // If the project counts as changed, the browser asks before the reload. Everything is saved, so prevent this
+  // question. If the browser will ask anyway, for example because of a running export, the user may stay: the project
+  // then still counts as changed.
   if (isSaved && !leaveReason()) App.markDirty(false);
   if (holdsBack()) cover.close();
   await reloadInPlace();

@@ -42,8 +42,9 @@ const files: ProjectStorage["files"] = async (_id, keys) => {
 const readFiles = (keys: readonly string[]) => files("", keys);
 
 /**
- * Deletes small files that were stored in `pkg` under the keys of these new files, because they would hide the new ones.
- * Returns the new files, without those that the user has already replaced by others.
+ * Call this before large files (`added`) are written into the store `media`. Deletes older files with the same keys
+ * from the store `pkg`, because they would be found first. Returns the large files, without those that the user has
+ * already replaced by others.
  */
 const makeWay = (id: string, added: ReadonlyMap<string, LibraryMediaRecord>) =>
   database.transact(["meta", "pkg"], "readwrite", async (transaction) => {
