@@ -51,8 +51,8 @@ export function followQuickDrops(): void {
     drag = undefined;
     if (!endedDrag || event.dataTransfer?.dropEffect !== "none") return;
     if (event.timeStamp - (endedDrag.moved ?? event.timeStamp) > MAX_QUICK_DRAG_MS) return;
-    // Hide the end of the drag from other listeners until the next input. These listeners forget what was dragged as
-    // soon as the drag ends. But if the next input shows that the user has dropped it, they must still know it.
+    // Hide the end of the drag from other listeners until the next input. They forget the dragged object when the drag
+    // ends, but still need it if the next input shows that the user has dropped the object.
     event.stopImmediatePropagation();
     const source = event.target;
     finishDrag = (next) => {

@@ -10,11 +10,12 @@ const keyframesOf = ({ keys }: Layer, prop: string): string =>
 
 /**
  * The values of one property that a drag changes on several layers. Clips that are visible at the playhead get
- * keyframes there. Other clips get no keyframes, because the user wouldn't see how these change the animation: animated
- * clips stay unchanged, and clips without keyframes are changed as a whole.
+ * keyframes there. Clips that aren't visible get no keyframes: they stay unchanged if they are animated, and otherwise
+ * get the new value for their whole duration.
  *
- * The drawings of one row are an animation that is drawn frame by frame, so they count as one clip. So do the pieces of a
- * cut clip, as long as they have the same keyframes. If all of them are dragged, they move together.
+ * The drawings of one row are an animation that is drawn frame by frame. So if one of the dragged drawings is visible,
+ * the others in its row count as visible too. The same applies to the pieces of a cut clip that have the same
+ * keyframes.
  */
 export class DraggedValues {
   /** The layers that the drag changes. */

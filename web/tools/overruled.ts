@@ -18,9 +18,9 @@ const STATE_FIELDS: Record<Prop, [drawn: keyof LayerState, name: string]> = {
 };
 
 /**
- * A drag changes a layer's own values. If the values with which the layer is drawn change by less than this fraction
- * of it, the layer counts as unmoved. An arm with inverse kinematics, for example, still turns a little when its
- * shoulder moves.
+ * An expression, for example, can keep a layer in place although a drag changes the layer's own values. The layer
+ * counts as unmoved if it visibly changes by less than this fraction of the drag's change. It may still change a
+ * little: an arm with inverse kinematics turns when its shoulder moves.
  */
 const MIN_VISIBLE_SHARE = 0.2;
 const MIN_CHANGE = 1e-6;

@@ -42,10 +42,9 @@ export function applyTyped(field: HTMLElement): void {
 export const focusedNow = (): Element | null => applying ?? document.activeElement;
 
 /**
- * For a text field that closes when the user leaves it. Calls `apply` each time the field loses the focus.
- *
- * `stays` is true if the field must stay open, because it will get the focus back: either from `applyTyped`, or when
- * the user returns from another window, such as the dialog for saving.
+ * For a text field that closes when the user leaves it. Calls `apply` each time the field loses the focus. `stays` is
+ * true if the field must stay open, because it gets the focus back: the user has only turned to another window, such as
+ * the dialog for saving, or `applyTyped` has taken the focus for a moment.
  */
 export function onLeave(field: HTMLElement, apply: (stays: boolean) => void): void {
   field.addEventListener("blur", () => {

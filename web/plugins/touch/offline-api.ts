@@ -52,8 +52,8 @@ declare module "../../projects/store/migrate" {
     /** Seconds for which the user must have left the program alone before the countdown to this update begins. */
     IDLE_S: number;
     /**
-     * Replaces `IDLE_S` while steps can be undone or redone. A reload forgets these steps, and users who come back from
-     * a break may still need them.
+     * Like `IDLE_S`, but applies while steps can be undone or redone. A reload forgets these steps, and users who come
+     * back from a break may still need them.
      */
     IDLE_WITH_UNDO_S: number;
     /** Whether the page runs as an installed app. */

@@ -147,7 +147,7 @@ async function addToChecksum(before: number, medium: Blob, at: number): Promise<
 class ContentCheck {
   private readonly mark = App.project.mark;
   private readonly damaged: string[] = [];
-  private readonly left: Content[];
+  private readonly unchecked: Content[];
   /** Resolves when the latest check of a drawing's picture is finished. */
   private latestPictureCheck = Promise.resolve();
 
@@ -158,20 +158,23 @@ class ContentCheck {
     contents: readonly Content[],
     private readonly onDamage = () => {},
   ) {
-    // A save reads the pictures of drawings anew, so they must be checked before the first save.
-    this.left = [...contents.filter(({ medium }) => !medium), ...contents.filter(({ medium }) => medium)];
+    // Contents without a `medium` are pictures of drawings. They come first, because the next save needs them.
+    this.unchecked = [
+      ...contents.filter(({ medium }) => !medium),
+      ...contents.filter(({ medium }) => medium),
+    ];
   }
 
   /** Checks the remaining files one by one for damage, while the user is idle. */
   async run(): Promise<void> {
-    while (this.left.length) {
+    while (this.unchecked.length) {
       await untilIdle();
       if (App.project.mark !== this.mark) {
-        // The project was closed. Forget its files (`left`), because they may take up memory.
-        this.left.length = 0;
+        // The files of a closed project may be in memory, so don't keep them.
+        this.unchecked.length = 0;
         return;
       }
-      const next = this.left.shift();
+      const next = this.unchecked.shift();
       if (!next) break;
       const checked = this.check(next);
       if (!next.medium) this.latestPictureCheck = checked;
@@ -185,8 +188,8 @@ class ContentCheck {
    * later: a save copies them unchanged, so they can still be checked in the new file.
    */
   async finishPictures(onProgress: (fraction: number) => void): Promise<void> {
-    const pictures = this.left.filter(({ medium }) => !medium);
-    this.left.splice(0, pictures.length);
+    const pictures = this.unchecked.filter(({ medium }) => !medium);
+    this.unchecked.splice(0, pictures.length);
     let done = 0;
     const check = async (one: Content) => {
       await this.check(one);

@@ -15,7 +15,7 @@ interface OwnFiles {
   mark: symbol;
   /** Names of the files from which the project was opened or its media were read. */
   sources: Set<string>;
-  /** The file that `giveUp` was called for last. */
+  /** The project file that saves no longer use, because it is damaged or can't be written. */
   givenUp: ProjectTarget | null;
 }
 

@@ -62,8 +62,8 @@ export function withReference(layer: SavedLayer): SavedLayer {
 }
 
 /**
- * Lets a drawing refer to the picture file of another drawing. If both also have the same strokes, the drawing's
- * strokes are replaced by the same reference.
+ * Lets a drawing refer to the picture file of another one. If both have the same strokes, `strokes` also gets the name
+ * of this file, instead of a second copy of the strokes.
  */
 function useSame(data: LayerData, { png, strokes }: LayerData): void {
   data.png = png;
@@ -77,14 +77,14 @@ function useSame(data: LayerData, { png, strokes }: LayerData): void {
 export function takePictures(json: SavedLayers): TakenPicture[] {
   const copies = new Set(savedLayers({ comps: json.comps?.filter(({ comp }) => comp.hidden) }));
   const usedNames = new Set<string>();
-  /** For each picture, the data of all layers that show it. */
-  const users = new Map<SavedPicture, LayerData[]>();
+  /** The data of all layers with the same picture. */
+  const dataByPicture = new Map<SavedPicture, LayerData[]>();
   const taken: TakenPicture[] = [];
   for (const layer of [...savedLayers(json).filter((one) => !copies.has(one)), ...copies]) {
     const { id, data } = layer;
     const picture = pictureOf(data.png);
     if (!picture) continue;
-    const same = copies.has(layer) ? users.get(picture) : undefined;
+    const same = copies.has(layer) ? dataByPicture.get(picture) : undefined;
     if (same) {
       useSame(data, same[0]!);
       same.push(data);
@@ -95,11 +95,11 @@ export function takePictures(json: SavedLayers): TakenPicture[] {
     for (let n = 2; usedNames.has(name); n++) name = `drawings/${id}-${n}.png`;
     usedNames.add(name);
     data.png = ASSET + name;
-    const all = [data];
-    users.set(picture, all);
+    const sharing = [data];
+    dataByPicture.set(picture, sharing);
     const file = picture.file().catch(() => {
       const text = picture.toJSON();
-      for (const one of all) one.png = text;
+      for (const one of sharing) one.png = text;
       return null;
     });
     taken.push({ name, file });

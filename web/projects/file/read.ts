@@ -87,18 +87,19 @@ function joined(zip: ZipReader, beside: ReadonlyMap<string, Blob>): ZipReader {
   };
 }
 
+/** Opens a project package. `beside`: files that the project library stores beside the package, by name. */
 export async function openZip(file: Blob, beside?: ReadonlyMap<string, Blob>): Promise<ZipReader> {
   const zip = await Zip.read(file);
   const document = zip.entries.get(DOCUMENT);
-  // `beside` contains files that come directly from the library. The library has then packed the document just now, so
-  // it can't be damaged, and checking it would waste time.
+  // With `beside`, the package comes from the project library, which has just created it. Checking the document for
+  // damage would only take time.
   if (beside && document) document.crc = 0;
   return beside?.size ? joined(zip, beside) : zip;
 }
 
 /**
- * Copies a medium into memory if this device needs that. Returns null if the medium can stay in the file, or can't be
- * read.
+ * Copies a film or sound into memory if this device can't play it directly from the project file. Returns null if the
+ * medium can stay in the file, or can't be read.
  */
 export async function inMemory(zip: ZipReader, meta: MediaMeta): Promise<Uint8Array<ArrayBuffer> | null> {
   const size = zip.entries.get(meta.asset ?? "")?.size;

@@ -217,13 +217,13 @@ const REFUSED = "trình duyệt chưa được phép ghi. Lưu lại để trả
  */
 async function decide(asNew: boolean, isAlreadyAsking: boolean): Promise<{ asNew: boolean } | null> {
   const { handle } = ProjectFile;
-  // The page needs the browser's permission to check whether another program has changed the last file. Ask for it even
-  // if the user wants to choose another file (`asNew`), because the dialog for saving only proposes a file that was
-  // checked.
+  // Ask for permission even if the user wants to choose a file (`asNew`). The dialog for saving proposes the project's
+  // previous file only if the page may check that no other program has changed it.
   const last = handle ?? (await App.Projects?.lastFile?.());
-  const needsPermission = last && seenOf(last) && !isAlreadyAsking;
-  const isAllowed = !needsPermission || (await withNotice(last.name, allowWriting(last)));
-  // The program may have given up the project's file meanwhile, for example because a film in it is damaged.
+  const mustAsk = last && seenOf(last) && !isAsked;
+  const isAllowed = !mustAsk || (await withNotice(last.name, allowWriting(last)));
+  // While the user answered, the program may have found that the project's file is damaged. The user must then choose
+  // another file.
   if (asNew || !handle || ProjectFile.handle !== handle) return { asNew: true };
   if (!isAllowed) {
     UI.toast(`Chưa lưu vào tệp "${handle.name}": ${REFUSED}`, "warn");

@@ -140,6 +140,7 @@ async function recover(lost: readonly MediaItem[], quietly?: boolean): Promise<M
 
 /** Unreadable files for which no copy was found. Their clips keep failing, but searching once is enough. */
 const filesWithoutCopy = new WeakSet<Blob>();
+/** Runs the searches for copies one after the other. */
 const inTurn = takingTurns();
 
 // A memory card may be pulled out at any time, even during playback. Its clips then continue from copies of the

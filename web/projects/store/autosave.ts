@@ -62,8 +62,8 @@ async function run(): Promise<void> {
     // Converting the changed layers to text takes a while. If the project was saved meanwhile, for example because
     // the user has left the window, `waitingSince` is null and nothing is left to do.
     if (waitingSince === null) return;
-    // Run this function again, which then saves. Don't convert newer changes first: while the user keeps working,
-    // there would always be newer changes, and the project would never be saved.
+    // Run this function again, which then saves. It doesn't convert changes that were made meanwhile: while the user
+    // keeps working, there would always be new ones, and the project would never be saved.
     schedule(0);
   } else void saveNow();
 }
@@ -100,9 +100,8 @@ async function saveThumbnail(delay: number): Promise<void> {
     return;
   }
   if (isPictureWhole()) await Projects.saveDocument(true);
-  // `scheduleThumbnail` does nothing if the thumbnail is up to date now. Otherwise the viewer's picture wasn't
-  // complete, for example because a large film is still loading, so try again later. The delay doubles each time,
-  // because some pictures never finish loading.
+  // If the thumbnail is still outdated, try again later: the viewer may still be loading a large film, for example. The
+  // delay doubles each time, because some pictures never finish loading.
   scheduleThumbnail(delay * 2);
 }
 

@@ -64,9 +64,9 @@ export function pendingText(): string {
 const LOOK_LIMIT_MS = 5000;
 
 /**
- * Returns the question for a user who closes the window before the library has copied all media. The question says
- * which files the program needs at the next start to continue. Returns undefined if all media are copied. Also returns
- * undefined while changes are unsaved or a project file is being written: the user is then asked about these.
+ * Returns the question for a user who closes the window before the library has copied all media. The question names the
+ * project files from which the program will copy the rest after its next start. Returns undefined if the usual question
+ * is right: changes are unsaved, a project file is still being written, or no media are left to copy.
  */
 export async function copyingReason(): Promise<LeaveReason | undefined> {
   if (!isWritten() || isSaving() || !pending.size) return undefined;

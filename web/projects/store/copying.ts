@@ -61,9 +61,9 @@ async function fail(one: PendingFile, error: unknown): Promise<void> {
  */
 async function isFaithful(copy: Blob, source: Blob, sample: Blob): Promise<boolean> {
   if (!(await isWhole(copy))) return false;
-  // Browsers refuse to read a file that has changed. So if the film can still be read, the copy is right. If the film
-  // was deleted or replaced by another file, the copy may be right too: then it contains the sample. If another program
-  // has written into the film, the copy is a mix of old and new.
+  // Browsers refuse to read a file that has changed. So if the film can still be read, the copy is right. Otherwise
+  // compare the copy with the sample: they are the same if the film was only deleted or replaced, and differ if another
+  // program has written into the film during the copying.
   return (await readable(source)) || sameBytes(await sampleOf(copy), sample);
 }
 

@@ -107,8 +107,8 @@ function contentsNow(): Record<string, Content> {
 }
 
 /**
- * Stores the `LastFile` of the open project. `onlyChanged`: only if the project's file has changed, or if the library
- * has begun or finished copying media.
+ * Writes the record `LastFile` of the open project, which tells to which file the project was saved last.
+ * `onlyChanged`: only if the project's file has changed, or if the library has begun or finished copying media.
  */
 async function keep(onlyChanged = false): Promise<void> {
   const { current: project } = Projects;
@@ -123,7 +123,9 @@ async function keep(onlyChanged = false): Promise<void> {
   await quietly(database.run(STORE, "readwrite", (store) => store.put(record, project)));
 }
 
-/** Replaces what is stored about the last file of a project, if there is such a file. `by` returns the new record. */
+/**
+ * Changes the record that tells to which file a project was saved last, if there is one. `by` returns the new record.
+ */
 async function change(project: string, by: (found: LastFile) => LastFile | LeftFile): Promise<void> {
   const replace = async (transaction: IDBTransaction) => {
     const store = transaction.objectStore(STORE);

@@ -112,8 +112,8 @@ function borrowedByOpen(id: string): Borrowed[] {
 
 /** Waits until other projects have their own copies of this project's media. Returns those that can't be copied. */
 async function borrowedFrom(id: string): Promise<Borrowed[]> {
-  // The user may just have added media of the project `id` to the open project. Storing the open project begins to
-  // copy them.
+  // The open project may use media of the project `id`, for example after a paste. Saving the open project starts the
+  // copying of these media.
   if (id !== Projects.current) await Projects.saveDocument();
   const waiting = await untilOthersHave(id, (film) => containers.get(film)?.project === id);
   return id === Projects.current ? waiting : [...waiting, ...borrowedByOpen(id)];

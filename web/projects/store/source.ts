@@ -43,8 +43,8 @@ export async function inLastFile(project: string, keys: readonly string[]): Prom
   const last = keys.length ? await lastFileOf(project) : undefined;
   const archive = last && (await archiveAt(last.target));
   if (!archive) return [];
-  // Earlier versions of the program haven't noted the content of media. Then a medium can only be found by its name in
-  // the file, and only if nobody has written the file since.
+  // Earlier versions of the program didn't store the size and checksum of each medium (`contents`). The media are then
+  // found by their names in the project file, but only if nobody has changed this file since.
   const isNamed = !last.contents && (await stateOf(last.target)) === "same";
   const sizes = (await projectStorage.get(project))?.msize;
   return mediaIn(await projectStorage.text(project)).flatMap(({ id, name, asset = "", mime = "" }) => {
@@ -65,8 +65,7 @@ export async function readableFile(one: PendingFile): Promise<Blob> {
   const { project, key, record } = one;
   for (const file of [presentFile(one), record.blob]) if (await readable(file)) return file;
   const [found] = await inLastFile(project, [key]);
-  // A different checksum means that the project file contains another film. Only films that were saved or opened with a
-  // project file have a checksum.
+  // Use the film in the project's last file only if the checksum proves that it is the same film.
   if (found && checksums.get(found.record.blob) === checksums.get(record.blob)) one.record = found.record;
   return one.record.blob;
 }

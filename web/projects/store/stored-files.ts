@@ -55,7 +55,7 @@ export async function filesOf(meta: LibraryProjectMeta): Promise<Map<string, Lib
  */
 export async function continueCopying(file?: string): Promise<void> {
   for (const id of await unfinishedProjects(file)) {
-    // If the project is open, this was already done when it was opened.
+    // Skip the open project: its copying was already continued when it was opened.
     const meta = id === Projects.current ? undefined : await projectStorage.get(id);
     if (meta) await filesOf(meta);
   }

@@ -12,7 +12,7 @@ let entry: Actions | null = null;
  * press inside this area, keys still act on the entry. Null if the entry has no such area.
  */
 let areaSelector: string | null = null;
-/** Whether the entry is something that the user applies to layers, such as a brush. */
+/** Whether the clicked list entry is something that the user applies to layers, such as a brush. */
 let isTool = false;
 /** Whether the user has pressed anything in the area of `areaSelector` since the click on the list entry. */
 let isInUse = false;

@@ -32,9 +32,8 @@ export interface SelectedKind extends Actions {
   /** Deselects everything of this kind, if anything is selected. */
   leave(): void;
   /**
-   * Id of another kind, if things of this kind are parts of things of that kind, as the corners of a path are parts of
-   * a shape group. When the user selects a part, the thing to which it belongs stays selected too. Layers always stay
-   * selected.
+   * Id of the kind that contains this kind: for the corners of a path, this is the kind of shape groups. When the user
+   * selects a corner, the selected group then stays selected too. Layers always stay selected.
    */
   partOf?: string;
   /**
@@ -42,10 +41,7 @@ export interface SelectedKind extends Actions {
    * bone.
    */
   staysWhenAdding?: boolean;
-  /**
-   * Whether the key for this action ignores selected things of this kind. The key then acts on the next kind (by
-   * `order`) of which something is selected.
-   */
+  /** Whether the key for this action skips this kind, and acts on selected things of the next kind instead. */
   leaves?(action: Action): boolean;
 }
 
@@ -85,18 +81,18 @@ export function pickLayers(ids: readonly string[], options?: PickOptions): void 
 }
 
 /**
- * Changes which keyframes are selected, but not on which kind of selected things shortcuts act. Only call this after
- * keyframes were deleted, and while the user drags a selection rectangle. Otherwise call `pickKeys`, or `selectKeys` of
- * the timeline if the user has pressed keyframes.
+ * Only changes which keyframes are selected: shortcuts such as Delete may still act on something else that is selected.
+ * Call this after keyframes were deleted, and while the user drags a selection rectangle. Otherwise call `pickKeys`, or
+ * `selectKeys` of the timeline for a press.
  */
 export const markKeys = (ids: readonly string[]): void =>
   void Object.assign(App.state, { selectedKeys: [...ids] });
 
 /**
- * Selects these keyframes instead of those that are selected now, because the user has made them or searched for them.
- * The next shortcut, such as Delete, acts on them.
+ * Selects these keyframes because the user has made them or searched for them. The next shortcut, such as Delete, acts
+ * on them.
  *
- * Selected things of a kind with a higher `order` than keyframes stay selected, such as the timeline row into which the
+ * Selected things whose kind has a higher `order` than keyframes stay selected, such as the timeline row into which the
  * keyframes were pasted. Shortcuts act on these things again when the keyframes are deleted.
  */
 export function pickKeys(ids: readonly string[]): void {
@@ -115,8 +111,8 @@ export const pickedKind = (action: Action = "delete"): SelectedKind | undefined 
     return isMeant ? kind : undefined;
   });
 
-/** Whether keys now act on the things of one of these kinds. `ids`: the ids of the kinds. */
-export const isPicked = (...ids: string[]): boolean => ids.includes(pickedKind()?.id ?? "");
+/** Whether the Delete key now acts on selected things of one of these kinds, for example on "keys" (keyframes). */
+export const isPicked = (...kindIds: string[]): boolean => kindIds.includes(pickedKind()?.id ?? "");
 
 export function leaveEverything(): void {
   selectedKinds.each((kind) => kind.leave());

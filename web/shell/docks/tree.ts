@@ -107,7 +107,7 @@ export class DockTree {
     group.tabs.splice(group.tabs.indexOf(id), 1);
     if (group.active === id) group.active = group.tabs[0] ?? null;
     this.prune(group);
-    // If no panel is left, drop the empty default groups too.
+    // If no panel is left, remove the whole arrangement, which may still contain empty groups.
     if (!this.hasPanels) this.root = null;
   }
 

@@ -99,7 +99,7 @@ export interface Stroke extends LiveStroke {
    * preview has changed.
    */
   settle(k?: number): boolean;
-  /** Returns how strongly the path is smoothed. `mods`: the keys that the user holds, of which Shift smooths more. */
+  /** Returns how strongly the path is smoothed. `mods`: the keys that the user holds. Shift can make it smoother. */
   _effSmooth(mods: StrokeMods): number;
   /** Returns the area of the preview that has changed since the previous call. */
   take(): Box | null;

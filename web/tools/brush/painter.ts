@@ -8,7 +8,7 @@ import { Brush, type BrushKind, type Stroke } from "./api";
 import { PenReader } from "./pen";
 
 const TICK_MS = 16;
-/** Milliseconds the pointer must rest before a lagging brush tip follows. */
+/** A smoothed stroke lags behind the pointer. It catches up when the pointer has rested for this many milliseconds. */
 const REST_MS = 70;
 const MIN_TIP_MOVE = 0.001;
 

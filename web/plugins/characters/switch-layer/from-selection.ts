@@ -73,8 +73,8 @@ function arrangePictures(child: CompData, { x0, y0 }: Box, t: number): void {
   }
   const rows = new Set<string | undefined>();
   for (const layer of layers) {
-    // An adjustment layer must still cover the area of the larger composition, so that it doesn't miss the edge of a
-    // picture.
+    // An adjustment layer without a size of its own covers its composition. This composition gets smaller later, so
+    // store its present size. Otherwise the edge of a picture could stay unadjusted.
     if (changesBelow(layer)) Object.assign(layer.data, { w: comp.width, h: comp.height });
     if (!layer.pictureHelper) layer.visible = true;
     layer.start = Math.min(0, layer.start);
@@ -125,7 +125,8 @@ function gather(sources: readonly Layer[], frame: Box, t: number): Layer | null 
   const child = Project.getCompData(host?.data.compId);
   if (!host || !child) return null;
   host.name = name;
-  // Pre-composing has added copies of layers that the sources need, such as a path that one of them follows.
+  // Pre-composing has also added copies of layers that the pictures need, such as a path that one of them follows. Mark
+  // these copies, so that the switch layer doesn't count them as pictures.
   for (const layer of child.layers) if (!sources.includes(layer)) layer.pictureHelper = true;
   arrangePictures(child, frame, t - host.start);
   toSwitchLayer(host, child, frame);

@@ -7,8 +7,8 @@ export type PenPoint = readonly [along: number, across: number];
 const roundedToTenth = (v: number) => Math.round(v * 10) / 10 + 0;
 
 /**
- * Converts a point from coordinates along the pen into x and y of the picture. There, the pen rises from its tip to
- * the upper right.
+ * Converts a point into x and y of the picture. The pen's tip lies at (0, 0), and the pen points from there to the
+ * upper right.
  */
 export const toPictureXY = ([along, across]: PenPoint): [x: number, y: number] => [
   roundedToTenth(0.8 * along + 0.6 * across),

@@ -88,9 +88,10 @@ async function load(): Promise<void> {
   const list = isNewer || !kept.length ? validPacks(readMirror()) : inDatabase;
   // Keep effect packs that the user has imported while this function was loading the stored ones.
   packs = [...list.filter((one) => !packs.some((own) => own.packId === one.packId)), ...packs];
-  // If the last write to the database failed, only the copy in `localStorage` is up to date. Remember what the
-  // database contains, so that `write` can find and repeat the changes that are missing there.
-  shared.noteStored(byId(inDatabase));
+  // The effect packs are stored in the database, with a copy in `localStorage`. If the last write to the database
+  // failed, only the copy is up to date. Remember which packs the database contains, so that `write` can add the
+  // missing ones.
+  shared.see(byId(inDatabase));
   if (isNewer) await write();
   else if (packs.length) stored.write(MIRROR, packs);
 }

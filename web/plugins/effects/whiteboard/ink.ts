@@ -63,13 +63,13 @@ function strokePart(ctx: Ctx, track: Track, length: number): void {
 
 /**
  * Draws the lines that an animated hand has drawn so far: all lines before the pen movement with the index `current`,
- * and the finished part of that movement. `u` is the progress of the drawing from 0 to 1.
+ * and the finished part of that movement. `progress` tells how much of the whole drawing is finished, from 0 to 1.
  */
 export function drawInk(
   ctx: Ctx,
   plan: WhiteboardPlan,
   current: number,
-  u: number,
+  progress: number,
   { color, lineW }: WhiteboardSettings,
 ): void {
   const width = lineW > 0 ? lineW : Math.max(MIN_LINE_WIDTH, plan.diag / DIAGONAL_PER_LINE_WIDTH);
@@ -79,23 +79,23 @@ export function drawInk(
     pen.lineWidth = lw === undefined ? width : Math.max(0.5, lw);
     pen.globalAlpha = a ?? 1;
   };
-  const sheet = linesFor(ctx, plan, `${ink},${width}`, current);
-  for (; sheet.count < current; sheet.count++) {
-    const op = plan.ops[sheet.count]!;
+  const finishedLines = linesFor(ctx, plan, `${ink},${width}`, current);
+  for (; finishedLines.count < current; finishedLines.count++) {
+    const op = plan.ops[finishedLines.count]!;
     if (op.k !== "ink") continue;
-    setUp(sheet.ctx, op);
-    sheet.ctx.stroke(op.path);
-    sheet.hasInk = true;
+    setUp(finishedLines.ctx, op);
+    finishedLines.ctx.stroke(op.path);
+    finishedLines.hasInk = true;
   }
-  // `sheet` contains the finished lines. Copy it only if there are any: on a graphics card, a canvas that was emptied
-  // may still show its old picture.
-  if (sheet.hasInk) Renderer.paste(ctx, sheet.ctx);
+  // Copy the canvas with the finished lines only if there are any. On a graphics card, an emptied canvas may still show
+  // its old picture.
+  if (finishedLines.hasInk) Renderer.paste(ctx, finishedLines.ctx);
   const op = plan.ops[current];
   if (op?.k !== "ink") return;
   ctx.save();
   ctx.lineCap = ctx.lineJoin = "round";
   setUp(ctx, op);
-  const finishedShare = finishedShareOf(op, u);
+  const finishedShare = finishedShareOf(op, progress);
   if (finishedShare < 1) strokePart(ctx, op, finishedShare * op.cum.at(-1)!);
   else ctx.stroke(op.path);
   ctx.restore();

@@ -45,13 +45,13 @@ function detectedLines(
   detect: () => Promise<WhiteboardTrace>,
 ): WhiteboardTrace | null {
   const { rt } = layer;
-  const { wbTrace } = rt;
-  if (wbTrace?.key === key) return wbTrace.trace ?? null;
-  // Lines are detected in only one picture of a layer at a time. If the detection for an older picture is still
-  // running, the detection for the new picture starts in a later frame.
-  if (wbTrace && !wbTrace.trace) return null;
+  const latestSearch = rt.wbTrace;
+  if (latestSearch?.key === key) return latestSearch.trace ?? null;
+  // Lines are searched in only one picture of a layer at a time. If the search in an older picture has found no result
+  // (`trace`) yet, the search in the new picture starts in a later frame.
+  if (latestSearch && !latestSearch.trace) return null;
   const found = (trace: WhiteboardTrace) => {
-    if (rt.wbTrace === job) job.trace = trace;
+    if (rt.wbTrace === newSearch) newSearch.trace = trace;
     noteStep();
     Renderer.request();
   };
@@ -61,8 +61,8 @@ function detectedLines(
     // draw the layer only colours the picture.
     found({ ...Renderer.layerSize(layer), strokes: [] });
   };
-  const job: NonNullable<typeof rt.wbTrace> = { key, done: detect().then(found, failed) };
-  rt.wbTrace = job;
+  const newSearch: NonNullable<typeof rt.wbTrace> = { key, done: detect().then(found, failed) };
+  rt.wbTrace = newSearch;
   return null;
 }
 

@@ -37,8 +37,8 @@ export const segmentRole: LayerRole = {
       const [newUpper, newLower] = layer === lower ? [upper, to] : [to, lower];
       if (!newUpper) return;
       const newTip = wrist && pairOf(Renderer.toLocal(newLower, t, ...wrist));
-      // With `flip`, the limb bends to the other side than in the pose of its segments. The segments were just turned
-      // into the final pose, so they already bend to the right side.
+      // `flip` makes the limb bend to the other side than its segments were drawn. The segments have just been turned
+      // into the pose that the limb had, so `flip` isn't needed any more.
       newLower.ik = { ...data, upper: newUpper.id, tip: newTip, flip: solved ? false : data.flip };
       newUpper.ikLower = newLower.id;
     };

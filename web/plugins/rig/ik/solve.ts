@@ -123,6 +123,7 @@ function keepWrists(before: readonly Wrist[]): void {
     const cur = Project.getCompData(Project.compIdOf(lower));
     const chainAt = (time: number) => lower && Renderer.within({ cur }, () => IK.chainOf(lower, time));
     const chain = lower && chainAt(App.getLayer(lowerId) ? t : lower.start);
+    // `chain.c` is the limb's hand, and `chain.k` its stored settings.
     if (chain && !chain.c) lower.ik = { ...chain.k, tip: [tip[0], tip[1]] };
   }
 }

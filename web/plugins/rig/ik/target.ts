@@ -38,8 +38,8 @@ companionKinds.add({
 });
 
 /**
- * The target of a limb is invisible, so users don't select it together with the limb that they copy or move to another
- * composition. It is therefore added to the limb, unless another limb that stays behind follows the same target.
+ * The end of a limb follows its target, an invisible layer. When users copy a limb or move it to another composition,
+ * they don't select the target, so it is added here. It isn't added if a limb that stays behind follows it too.
  */
 companionKinds.add({
   id: "ik-target",

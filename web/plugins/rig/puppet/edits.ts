@@ -42,7 +42,7 @@ interface Linked {
   links?: { prop?: string }[];
 }
 
-/** Whether a link to a sound moves the pin. */
+/** A link lets the loudness of a sound change a property. Returns whether this property is the position of the pin. */
 const movesPin = ({ prop }: { prop?: string }, { id }: PuppetPin): boolean =>
   prop === `pinX:${id}` || prop === `pinY:${id}`;
 

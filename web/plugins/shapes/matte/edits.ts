@@ -160,8 +160,8 @@ export const edits = {
 const shownAgain = new WeakSet<Layer["rt"]>();
 
 /**
- * If a layer is added again, for example pasted after it was cut, its matte may have been shown meanwhile. Hides such
- * mattes.
+ * A matte is normally hidden. It is shown when the last layer that uses it is deleted. Hides the matte again if such a
+ * layer has come back, for example because the user has cut and pasted it.
  */
 function hideUsedAgain(data: CompData, before: ReadonlySet<Layer>): void {
   for (const source of mattesIn(data)) {

@@ -34,8 +34,9 @@ commitWorks.add({ id: "matte", order: 95, begin: () => mattesIn(App.project), ru
  */
 interface Uses {
   tl: TimelineView;
+  /** How often the timeline had been drawn when the clips were counted. */
   renders: number;
-  /** For each clip that serves as a matte: how many clips use it. The key is the clip's id. */
+  /** For each matte, by its id: the number of clips that use it. */
   counts: ReadonlyMap<string, number>;
 }
 

@@ -92,9 +92,9 @@ function levelIn(layer: Layer, t: number): number {
 const isActiveAt = ({ start, dur }: Layer, t: number): boolean => t >= start - EPS && t < start + dur;
 
 /**
- * Returns the layers through which the composition `to` is nested in the layer `follower`, beginning with `follower`
- * itself. Returns null if `follower` doesn't contain this composition, or if `follower` is the id of a composition and
- * not a layer.
+ * `follower` is a layer that moves with the loudness of a sound, or the id of this layer's composition. If the layer
+ * shows a composition that contains the composition `to`, returns the nested layers that lead to `to`, beginning with
+ * `follower`. Otherwise returns null.
  */
 function pathThroughFollower(follower: Layer | string, to: string): Layer[] | null {
   const shown = typeof follower === "string" ? null : hostedComp(follower);
@@ -103,8 +103,8 @@ function pathThroughFollower(follower: Layer | string, to: string): Layer[] | nu
 }
 
 /**
- * Converts a time of one composition to a time of another one. `follower`: a layer of the first composition, or the
- * composition's id. `t`: time in the first composition. `to`: id of the second composition.
+ * Converts a time of the composition in which `follower` lies to a time of the composition `to`. `follower`: a layer
+ * that moves with the loudness of a sound, or the id of this layer's composition.
  */
 export function timeFor(follower: Layer | string, to: string, t: number): number {
   const path = pathThroughFollower(follower, to);
@@ -165,6 +165,7 @@ function secondPartInUnrelatedComp({ layer, home }: FoundLayer, time: number): L
   return secondPart ? { layer: secondPart, time } : null;
 }
 
+/** Returns the layer itself if the list contains it, or else its copy in the list. */
 const counterpart = (original: Layer, layers: readonly Layer[]): Layer | undefined =>
   layers.find((one) => one === original) ?? layers.find((one) => isCounterpart(one, original));
 

@@ -11,11 +11,11 @@ import { bytesOf, dataOf, encode, rateOf } from "./data";
  */
 export function removeTime(layer: Layer, at: number, isAfter: boolean): (seconds: number) => void {
   const data = dataOf(layer);
-  const bytes = bytesOf(layer);
+  const levels = bytesOf(layer);
   const { start, dur } = layer;
   const { values, count, duration = 0 } = data;
-  const frameAt = (t: number) =>
-    util.clamp(Math.round((t - start + (layer.srcOffset || 0)) * rateOf(layer)), 0, bytes.length);
+  const indexAt = (t: number) =>
+    util.clamp(Math.round((t - start + (layer.srcOffset || 0)) * rateOf(layer)), 0, levels.length);
   return (seconds) => {
     const from = isAfter ? at : at - Math.max(0, seconds);
     const to = from + Math.max(0, seconds);
@@ -23,12 +23,12 @@ export function removeTime(layer: Layer, at: number, isAfter: boolean): (seconds
     // The layer may begin or end within the time that the edit removes. Only the time inside the layer counts.
     const [first, last] = [Math.max(from, start), Math.min(to, start + dur)];
     const changed = Uint8Array.from([
-      ...bytes.subarray(0, frameAt(first)),
+      ...levels.subarray(0, indexAt(first)),
       ...silence,
-      ...bytes.subarray(frameAt(last)),
+      ...levels.subarray(indexAt(last)),
     ]);
     const removed = seconds > 0 ? last - first : seconds;
-    const isSame = changed.length === bytes.length;
+    const isSame = changed.length === levels.length;
     Object.assign(data, {
       values: isSame ? values : encode(changed),
       count: isSame ? count : changed.length,

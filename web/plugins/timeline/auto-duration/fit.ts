@@ -61,8 +61,8 @@ export function rememberFittingComps(): ReadonlySet<string> {
 }
 
 /**
- * Restores a list that `rememberFittingComps` has returned before an edit. Needed if the edit has called other edits,
- * because each of them calls `rememberFittingComps` again.
+ * Call this after an edit with the ids that `rememberFittingComps` returned before it. The edit may have called other
+ * edits, and each of them has called `rememberFittingComps` again.
  */
 export function restoreFittingComps(compIds: ReadonlySet<string>): void {
   endedWithContent = compIds;

@@ -34,8 +34,7 @@ function outsideReferences(clipboard: LayerClipboard): Required<Pick<RefMaps, "l
   const isSameComp = isOpenProject && clipboard.compId === comp.id;
   return {
     layer(id, ifUncopied) {
-      // With "together", the reference is useless without the other layer, which wasn't copied. So remove the
-      // reference.
+      // With "together", the pasted layer only refers to the other layer if both were copied.
       if (ifUncopied === "together") return null;
       // The layers were copied from another project. If the layer `id` was pasted into the open project too, return
       // its new id.

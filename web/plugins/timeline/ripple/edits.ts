@@ -131,8 +131,8 @@ export const edits = {
     const { EPS } = Tracks;
     const isInside = (clip: Layer) =>
       times.some(({ start, end }) => clip.start > start - EPS && Project.layerEnd(clip) < end + EPS);
-    // If a sound is removed from all rows, also remove the layers that store its loudness. If both were cut, only
-    // remove their pieces in the removed time.
+    // In mode 2, the removed time disappears from all rows. If a sound is removed, also remove the layers that store
+    // its loudness. If these layers were cut, only remove their pieces within the removed time.
     const isRemoved = (clip: Layer) =>
       !clip.locked && removedIds.has(stepLeader(clip)?.id ?? "") && isInside(clip);
     const followers = mode === 2 ? App.project.layers.filter(isRemoved) : [];

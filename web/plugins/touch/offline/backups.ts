@@ -13,8 +13,8 @@ const MAX_BACKUPS = 5;
 async function makeRecord(reason: string, films: NonNullable<BackupRecord["films"]>): Promise<BackupRecord> {
   // Load the characters that other windows have added to the library, so that the backup contains them.
   await App.CharLib?.refresh().catch(() => []);
-  // The backup leaves out `films`, which the library stores for the project `filmsIn`.
-  const omitted = idsOf(films);
+  // The backup doesn't contain `films`. It only stores the id of the project (`filmsIn`) that has them in the library.
+  const without = idsOf(films);
   const filmsIn = Projects.current;
   const packed = isEmpty()
     ? null

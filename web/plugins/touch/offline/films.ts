@@ -121,6 +121,7 @@ async function storedFilm(projectId: string, mediaId: string, size: number) {
 export async function linkFilms({ filmsIn, films }: BackupRecord): Promise<void> {
   if (!filmsIn) return;
   const { mark } = App.project;
+  // Backups of earlier versions don't list the films that they leave out (`films`), so any missing film may be one.
   const isLeftOut = (id: string) => !films || mediaKey(filmsIn, id) in films;
   const leftOut = Media.list().filter(({ id, missing }) => missing && isLeftOut(id));
   const ids = leftOut.map(({ id }) => id);

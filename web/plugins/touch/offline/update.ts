@@ -86,8 +86,9 @@ async function reload(isAway?: () => boolean): Promise<void> {
     cover.close();
     return;
   }
-  // A project that doesn't count as changed is left without a question. But if something else would be lost, such as a
-  // running export, the browser asks, and the user may stay. The project must then still count as changed.
+  // If the project counts as changed, the browser asks before the reload. Everything is saved, so prevent this
+  // question. If the browser will ask anyway, for example because of a running export, the user may stay: the project
+  // then still counts as changed.
   if (isSaved && !leaveReason()) App.markDirty(false);
   // If the browser is going to ask, the user must see the page.
   if (holdsBack()) cover.close();

@@ -74,10 +74,7 @@ export interface ProjectStorage {
    * complete.
    */
   add(id: string, files: ReadonlyMap<string, LibraryMediaRecord>, signal?: AbortSignal): Promise<void>;
-  /**
-   * Returns which of these stored files are needed by a backup, by their keys (see `MediaHolder`). Missing if this
-   * storage keeps no files for backups.
-   */
+  /** Returns those of the keys whose files a backup needs. Missing if this storage has no such files. */
   held?(keys: readonly string[]): Promise<readonly string[]>;
   /**
    * Makes room for the user's next changes: deletes all files that no project contains, even if a backup needs them.

@@ -42,9 +42,9 @@ const files: ProjectStorage["files"] = async (_id, keys) => {
 const readFiles = (keys: readonly string[]) => files("", keys);
 
 /**
- * Small files are stored in `pkg` and large ones in `media`, and a key is looked up in `pkg` first. Deletes the files
- * in `pkg` that have the keys of these new large files. Returns the new files, without those that the user has already
- * replaced by others.
+ * Call this before large files (`added`) are written into the store `media`. Deletes older files with the same keys
+ * from the store `pkg`, because they would be found first. Returns the large files, without those that the user has
+ * already replaced by others.
  */
 const makeWay = (id: string, added: ReadonlyMap<string, LibraryMediaRecord>) =>
   database.transact(["meta", "pkg"], "readwrite", async (transaction) => {

@@ -24,10 +24,10 @@ const MAX_DARK_SHARE = 0.35;
  * Brightness below which a pixel of a drawing counts as a line. This includes half-transparent pixels, because
  * strokes of thin brushes would otherwise break into pieces.
  */
-const COVERED_BRIGHTNESS = 165;
+const MAX_LINE_BRIGHTNESS = 165;
 /**
- * A drawn line has an edge on both sides. These edges are removed up to this distance in pixels from the line,
- * because only the middle of the line is needed.
+ * An animated hand draws the middle of each line, not the edges on both sides of the line. Detected edges are removed
+ * if they are at most this many pixels away from a line.
  */
 const EDGE_DISTANCE_PX = 3;
 /**
@@ -115,7 +115,7 @@ export function findLines(picture: SmallPicture, detail: number, transparent: bo
   const grey = greyOf(rgba, transparent);
   blur(grey, w, h);
   const edges = edgesOf(grey, w, h, detail);
-  centreLines(edges, grey, w, h, transparent ? COVERED_BRIGHTNESS : 70 + 0.6 * detail);
+  centreLines(edges, grey, w, h, transparent ? MAX_LINE_BRIGHTNESS : 70 + 0.6 * detail);
   thin(edges, w, h);
   const lines = link(edges, w, h, Math.round(4 + (100 - detail) / 12));
   const strokes = lines.map((line) =>

@@ -36,8 +36,11 @@ function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
 
 /**
  * Returns the start, duration and fades for a new layer that is created from selected pixels of `layer`. They are the
- * same as those of `layer`, and the new layer also grows with `layer` if a cut is moved (`growthOf`). If `layer` is a
- * playing video, only the frame at the playhead was copied, so the new layer begins at the playhead.
+ * same as those of `layer`. If `layer` is a playing video, only the frame at the playhead was copied, so the new layer
+ * begins at the playhead.
+ *
+ * If `layer` was shortened when its composition was cut, `uncut` contains its times before the cut. The new layer gets
+ * them too, so that both become longer together when the cut is moved.
  */
 function timingOfNewLayer(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fadeOut" | "uncut"> {
   const { start, dur, fadeIn, fadeOut } = layer;

@@ -85,9 +85,7 @@ function keptCells(grid: Grid, expand: number, opaque: Opaque) {
   return { columns, rows, kept };
 }
 
-/**
- * Builds the mesh. `frame` is the original area of the picture, if painting has enlarged the picture since then.
- */
+/** Builds the mesh. `frame`: the area that the picture had before the user painted beyond its edge. */
 export function buildMesh(
   w: number,
   h: number,

@@ -99,7 +99,9 @@ function byStandard(name: string): string | null {
   return BONE_BY_ID[bone] ? bone : null;
 }
 
-/** Returns the name without those of the groups that contain the layer. */
+/**
+ * Returns the layer's own name. The names of imported layers begin with the names of their groups, as in “Arm/Hand”.
+ */
 const ownName = (name: string): string => name.slice(name.lastIndexOf("/") + 1);
 
 /**
