@@ -220,7 +220,7 @@ async function decide(asNew: boolean, isAlreadyAsking: boolean): Promise<{ asNew
   // Ask for permission even if the user wants to choose a file (`asNew`). The dialog for saving proposes the project's
   // previous file only if the page may check that no other program has changed it.
   const last = handle ?? (await App.Projects?.lastFile?.());
-  const mustAsk = last && seenOf(last) && !isAsked;
+  const mustAsk = last && seenOf(last) && !isAlreadyAsking;
   const isAllowed = !mustAsk || (await withNotice(last.name, allowWriting(last)));
   // While the user answered, the program may have found that the project's file is damaged. The user must then choose
   // another file.

@@ -91,7 +91,7 @@ async function load(): Promise<void> {
   // The effect packs are stored in the database, with a copy in `localStorage`. If the last write to the database
   // failed, only the copy is up to date. Remember which packs the database contains, so that `write` can add the
   // missing ones.
-  shared.see(byId(inDatabase));
+  shared.noteStored(byId(inDatabase));
   if (isNewer) await write();
   else if (packs.length) stored.write(MIRROR, packs);
 }

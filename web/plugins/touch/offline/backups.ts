@@ -14,7 +14,7 @@ async function makeRecord(reason: string, films: NonNullable<BackupRecord["films
   // Load the characters that other windows have added to the library, so that the backup contains them.
   await App.CharLib?.refresh().catch(() => []);
   // The backup doesn't contain `films`. It only stores the id of the project (`filmsIn`) that has them in the library.
-  const without = idsOf(films);
+  const omitted = idsOf(films);
   const filmsIn = Projects.current;
   const packed = isEmpty()
     ? null
