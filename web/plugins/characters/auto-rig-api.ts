@@ -127,6 +127,7 @@ export interface RigPlan {
   count: number;
   height: number;
   headRatio: number;
+  /** The kind of skeleton that fits the character's proportions. */
   suggest: SkeletonKind;
   root: PartName | null;
   usable: boolean;
@@ -244,8 +245,8 @@ export interface MotionOptions {
 
 export interface MotionResult {
   /**
-   * Number of animated properties. The name is misleading: a layer counts twice if both its position and its rotation
-   * are animated.
+   * Number of animated properties, not of layers: a layer counts twice if both its position and its rotation are
+   * animated.
    */
   layers: number;
   keys: number;

@@ -22,10 +22,10 @@ export interface SwitchCompatItem extends SwitchItem {
   layerId: string;
 }
 
-/** A picture that keyframes may select, even if it was deleted. */
+/** A picture that a keyframe may have selected, even if the picture was deleted. */
 export interface KnownPicture {
   id: string;
-  /** Its name. If a new picture had replaced it and was deleted too: the name of that one. */
+  /** Name of the picture. If it was deleted, and later its replacement too, this is the name of the replacement. */
   name: string;
   /** If the picture was deleted: id of the new one that is shown instead. */
   replacedBy?: string;
@@ -49,11 +49,15 @@ export interface SwitchData {
    */
   compId?: string;
   /**
-   * The pictures that keyframes may select, from bottom to top. Includes deleted pictures that a keyframe still refers
-   * to, but no pictures that were added later and never selected. Missing if these are just the present pictures.
+   * The pictures that keyframes may have selected, from bottom to top. A deleted picture stays in the list while a
+   * keyframe still refers to it. A new picture is only added when a keyframe selects it. Missing if the list would
+   * equal that of the present pictures.
    */
   knownPictures?: KnownPicture[];
-  /** Id of the deleted picture that `index` refers to. `Keyframe.deletedPicture` explains this. */
+  /**
+   * Set if the picture that `index` selected was deleted: the id of this picture. `index` then selects the picture
+   * that is shown in its place.
+   */
   deletedPicture?: string;
 }
 

@@ -126,8 +126,8 @@ selectedKinds.add({
   order: 60,
   name: "một thuộc tính",
   has: () => App.state.selection.includes(App.state.selectedProp?.layerId ?? ""),
-  // When the user has deleted the last keyframe, the row vanishes. Keys then mean the clip, which is still marked as
-  // selected. But a second Delete, pressed too often, must not delete it.
+  // When the last keyframe of a property is deleted, its timeline row vanishes. Keys such as Ctrl+C then act on the
+  // clip, which is still selected. Only Delete doesn't, so that pressing it once too often can't delete the clip.
   leaves(action) {
     const { layerId, prop = "" } = App.state.selectedProp ?? {};
     const layer = App.getLayer(layerId);

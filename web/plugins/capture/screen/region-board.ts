@@ -21,7 +21,10 @@ const PRESS_SIZE = 0.002;
 const MIN_MOVE = 0.003;
 const MIN_SIDE = 0.004;
 
-/** Space in pixels that the size label needs around the selected region. */
+/**
+ * Distances in pixels for placing the label that shows the region's size. If less than `width` is left beside the
+ * region, the label begins `right` pixels before the window's right edge.
+ */
 const LABEL_SPACE = { above: 24, below: 6, edge: 4, width: 80, right: 90 };
 
 const { h } = dom;

@@ -104,12 +104,12 @@ export class MotionWriter {
     const staticValue = target[prop as "pos" | "scale" | "rotation"];
     // At `t0`, the character may be in the middle of another motion, such as a step. The new motion must not return
     // to the value of this moment, or the character would stay in the middle of the step.
-    const base = Anim._copy(
+    const valueAtRest = Anim._copy(
       list.length ? (restOf(list, t0) ?? Anim.valueRaw(layer, prop, t0)!) : staticValue,
     );
     if (list.length) target.keys[prop] = list.filter(({ t }) => t < t0 - halfFrame || t > t1 + halfFrame);
-    this.#bases.set(id, base);
-    return base;
+    this.#bases.set(id, valueAtRest);
+    return valueAtRest;
   }
 
   /**
