@@ -64,19 +64,19 @@ export interface RefDef extends Ordered {
    * that they look the same as before.
    */
   nest?(move: NestedLayers): void;
-  /** What only one layer at a time can be for others, such as the head of a character. */
+  /** A role that a layer can have for other layers, such as being the head of a character. */
   role?: LayerRole;
 }
 
 /**
- * What a layer is for other layers, such as the head of a character. If a new layer replaces the head, the new one
- * must become the head.
+ * A role that a layer can have for other layers, such as being the head of a character. If a new layer replaces the
+ * head, the new layer gets this role.
  */
 export interface LayerRole {
   has(layer: Layer): boolean;
   /**
-   * Takes the role from `layer`, which will be replaced, and keeps `layer` in place at time `t`. The returned
-   * function gives the role to the new layer, which must already be at its place.
+   * Called before `layer` is replaced. Ends the role of `layer`, but keeps it in place at time `t`. The returned
+   * function gives the same role to the new layer, which must already be at its place.
    */
   release(layer: Layer, t: number): (to: Layer) => void;
 }
@@ -199,8 +199,8 @@ interface PassOptions {
    */
   instead?: boolean;
   /**
-   * Whether the new layers are copies of deleted ones. References with the rule "remembered" (see `UncopiedRefRule`)
-   * then stay.
+   * Whether the new layers are copies of deleted ones. Expressions that still remember a deleted layer, to use it
+   * again if it returns, then keep its id.
    */
   copied?: boolean;
   /** The layers whose references change. Default: all layers of the project. */
@@ -217,9 +217,9 @@ type Successors = ReadonlyMap<string, string>;
 function successorIn(ids: ReadonlySet<string>, successors: Successors, copied: boolean) {
   return (id: string, ifUncopied?: UncopiedRefRule): string => {
     const next = copied && ifUncopied === "remembered" ? undefined : successors.get(id);
-    // Some references, such as that to a parent, only work within a composition. Others may lead to a new layer in
-    // another composition. But if this composition still has a layer with the old id, the reference means that layer:
-    // in older files, layers of two compositions may have the same id.
+    // Some references, such as that to a parent, only work within one composition. Others, such as those in
+    // expressions, may lead to a new layer in another composition. But if a layer with the old id exists in this
+    // composition, it is the one that is meant, because older files may contain the same id in two compositions.
     const mayLeaveComp = ifUncopied !== undefined && ifUncopied !== "together";
     return next && (ids.has(next) || (mayLeaveComp && !ids.has(id))) ? next : id;
   };
@@ -249,15 +249,15 @@ export function passRefsOn(
   const exists = (id: string) => comps.some(({ ids }) => ids.has(id));
   const replaced = new Map([...successors].filter(([old]) => instead || !exists(old)));
   const isBeside = ([old, next]: [string, string]) => comps.some(({ ids }) => ids.has(old) && ids.has(next));
-  const joined = new Map([...successors].filter(([old]) => !replaced.has(old)).filter(isBeside));
-  const related = new Set([...joined].flat());
+  const besideOld = new Map([...successors].filter(([old]) => !replaced.has(old)).filter(isBeside));
+  const oldAndNew = new Set([...besideOld].flat());
   for (const { comp, layers, ids } of comps) {
     const users = among ? layers.filter((layer) => among.has(layer)) : layers;
-    const added = (id: string) => (ids.has(id) && !ids.has(joined.get(id)!) ? undefined : joined.get(id));
-    // Leave out the old and new layers themselves (`related`): if they were copied together, they refer to each other
-    // already.
-    for (const layer of joined.size ? users.filter(({ id }) => !related.has(id)) : [])
-      refs.each((def) => def.spread?.(layer, added));
+    const newLayerBeside = (id: string) =>
+      ids.has(id) && !ids.has(besideOld.get(id)!) ? undefined : besideOld.get(id);
+    // The old and new layers themselves are left out: layers that were copied together already refer to each other.
+    for (const layer of besideOld.size ? users.filter(({ id }) => !oldAndNew.has(id)) : [])
+      refs.each((def) => def.spread?.(layer, newLayerBeside));
     if (!replaced.size) continue;
     const maps = { layer: successorIn(ids, replaced, copied) };
     remapRefs(users, maps);
@@ -283,7 +283,8 @@ export function namedBy(layer: Layer, kind: RefKind): Set<string> {
 export function requiredLayerIds(layer: Layer): Set<string> {
   const ids = new Set<string>();
   const collect: RefVisitor = (kind, id, ifUncopied) => {
-    // References with these two rules lead to layers that this one influences or only remembers, but doesn't need.
+    // The layer doesn't need layers that it only influences ("anywhere"), nor deleted ones that were replaced
+    // ("remembered").
     if (kind === "layer" && ifUncopied !== "anywhere" && ifUncopied !== "remembered") ids.add(id);
     return id;
   };
@@ -298,7 +299,7 @@ export function requiredLayerIds(layer: Layer): Set<string> {
 export function leadersOf(layer: Layer): Set<string> {
   const ids = new Set<string>();
   const collect: RefVisitor = (_, id, ifUncopied) => {
-    // Only the references of expressions and of layers that follow a sound have this rule.
+    // Only references of expressions and references to sounds have this rule.
     if (ifUncopied === "namesake") ids.add(id);
     return id;
   };
@@ -316,11 +317,12 @@ refs.add({
 
 /**
  * Returns the new id for a reference from `layer` to another layer, such as its parent. Returns null if the new id is
- * that of `layer` itself. An unchanged id is returned even if it equals that of `layer`: a layer from another project
- * already has a new id here, while its references still contain old ones, so the two may be equal by chance.
+ * that of `layer` itself.
  */
 function idOfOther(layer: Layer, id: string, ref: RefVisitor): string | null {
   const next = ref("layer", id);
+  // Layers from another project have already got new ids here. One of these may happen to equal the old id of the
+  // parent, so an id that doesn't change never means the layer itself.
   return next !== id && next === layer.id ? null : next;
 }
 

@@ -68,11 +68,14 @@ export interface TracksApi {
    */
   normalize(layers?: Layer[], comp?: Composition, options?: { soft?: boolean }): boolean;
   normalizeAll(options?: { soft?: boolean }): void;
-  /** Returns the name with the lowest free number: "Null 2" for "Null". Skips names for which something waits. */
+  /**
+   * Returns the name with the lowest free number: "Null 2" for "Null". Skips names of deleted layers that an
+   * expression, for example, still uses.
+   */
   nextName(base: string, layers?: Layer[], except?: Layer): string;
   /**
-   * Returns the automatic name of a new layer: the proposed one, or one with another number if this one is taken or
-   * something waits for it.
+   * Returns the automatic name of a new layer. This is the proposed name, or one with another number if the proposed
+   * one belongs to another layer, or to a deleted layer that an expression, for example, still uses.
    */
   nameForNew(proposed: string): string;
   _autoName(layers: Layer[]): boolean;

@@ -45,12 +45,13 @@ export function newRowLike(
 }
 
 /**
- * Called after clips were copied whose timeline row has the row `row` as its parent or matte. Returns the row that
- * becomes the parent or matte of the copies. If the clips in `row` were copied too, this is the row with their copies.
- * Otherwise it is `row` itself, or undefined if `row` no longer exists or is in another composition.
+ * Called after clips were copied whose parent or matte is the timeline row `row`. For example, an arm was copied
+ * whose parent is the row of a body. Returns the row that becomes the parent of the new arm: that of the new body if
+ * the whole body was copied too, otherwise `row`. Returns undefined if `row` no longer exists or is in another
+ * composition.
  *
- * `clipIdsBefore`: ids of the clips that `row` contained before. `copies`: copies of these clips. `isHome`: whether the
- * copies are in the composition of the original clips.
+ * `clipIdsBefore`: ids of the clips in `row` before the copying. `copies`: copies of these clips. `isHome`: whether
+ * the copies are in the composition of the original clips.
  */
 function linkedRowForCopies(
   row: string,

@@ -23,7 +23,10 @@ function hasChangedRow(layer: Layer): boolean {
   return Boolean(last && last !== layer.row && layer.name);
 }
 
-/** Returns the name with the lowest number from `first` on that no layer has and for which nothing waits. */
+/**
+ * Returns the name with the lowest number from `first` on that no layer has. Names of deleted layers that an
+ * expression, for example, still uses are skipped too (`isAwaited`).
+ */
 function withFreeNumber(base: string, first: number, taken: ReadonlySet<string>): string {
   for (let number = first; number < first + MAX_NUMBER; number++) {
     const name = `${base} ${number}`;
@@ -47,7 +50,8 @@ export const names = {
 
   nameForNew(proposed) {
     const [, base, number] = /^(.+) (\d+)$/.exec(proposed) ?? [];
-    // Users often leave layers without a number under the same name, such as several backgrounds.
+    // Several layers may have the same name if it has no number, for example several backgrounds. Only the name of a
+    // deleted layer that is still used, for example by an expression, gets a number.
     if (!base) return isAwaited(proposed) ? Tracks.nextName(proposed) : proposed;
     return withFreeNumber(base, Number(number), new Set(App.project.layers.map(({ name }) => name)));
   },

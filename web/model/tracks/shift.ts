@@ -14,9 +14,10 @@ declare module "../../core/defs" {
      */
     inStepWith?(layer: Layer): Layer | null;
     /**
-     * Only for layer types with `inStepWith`. Called when an edit removes time from the clip that `inStepWith` returns:
-     * before `at`, or after `at` if `isAfter` is set. Returns a function that removes the given number of seconds from
-     * the layer's content. A negative number inserts time, and 0 restores the original content.
+     * Called when an edit removes time from the clip that `inStepWith` returns, so that the content of this layer
+     * stays in step. The removed time ends at `at`, or begins there if `isAfter` is set. The returned function
+     * removes this number of seconds from the content. A negative number inserts time, and 0 restores the original
+     * content.
      */
     removeTime?(layer: Layer, at: number, isAfter: boolean): (seconds: number) => void;
   }
@@ -147,9 +148,8 @@ function shiftKeysAfter({ layer, props }: ClipWithMovedKeys, at: number, delta: 
 }
 
 /**
- * Finds the clips and keyframes of the open composition that move when an edit removes time before `at` or inserts
- * time there. Nothing moves until `apply` is called. Each call starts from the original state, so `apply(0)` restores
- * it.
+ * Finds the clips and keyframes of the open composition that must be shifted because an edit removes time before
+ * `at`, or inserts time there. They only move when `apply` of the returned object is called.
  */
 export function shiftFrom(at: number, options: ShiftOptions): Shift {
   const { rowId, allRows = false, exclude = [], withLocked = false, shortened } = options;
@@ -165,7 +165,7 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
   const movers = Array.from(moving, moverOf);
   const clipsAcross = allRows ? clips.filter(lastsLonger) : [];
   const spanners = clipsAcross.map((clip) => dividedKeysOf(clip, at)).filter((one) => one !== null);
-  const contents = new Map<Layer, (seconds: number) => void>();
+  const contentChanges = new Map<Layer, (seconds: number) => void>();
   for (const clip of allRows ? clips.filter((one) => !moving.has(one)) : []) {
     const leader = stepLeader(clip);
     const pieces = leader ? piecesOf(leader) : [];
@@ -175,19 +175,19 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
     // sound that `leader` plays. So the content only changes if the edit shortens the leader or moves a part of it.
     const doesLeaderChange = isShortened || pieces.some((piece) => moving.has(piece));
     if (doesLeaderChange && clip.start + clip.dur > removedAt + Tracks.EPS)
-      contents.set(clip, App.layerType(clip)!.removeTime!(clip, removedAt, isShortened));
+      contentChanges.set(clip, App.layerType(clip)!.removeTime!(clip, removedAt, isShortened));
   }
-  // `least`: how far the clips of a row can move; negative, since they move to the left. The row with the highest
-  // number limits all others.
-  const limits = rows.map((row) => ({ id: row.id, least: minShiftOf(row.clips, moving, contents) }));
-  const limit = limits.reduce((highest, one) => (one.least > highest.least ? one : highest), {
+  const limits = rows.map((row) => ({ id: row.id, minShift: minShiftOf(row.clips, moving, contentChanges) }));
+  // All rows are shifted together, so the row with the least room on its left decides. Shifts to the left are
+  // negative, so this is the row with the highest number.
+  const limit = limits.reduce((highest, one) => (one.minShift > highest.minShift ? one : highest), {
     id: null as string | null,
-    least: UNLIMITED_SHIFT_SECONDS,
+    minShift: UNLIMITED_SHIFT_SECONDS,
   });
   return {
     movers,
     spanners,
-    minDelta: limit.least,
+    minDelta: limit.minShift,
     heldBy: limit.id,
     ownRow: movableRows.some(({ id }) => id === rowId),
     apply(delta) {
@@ -196,7 +196,7 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
         moveKeys(keys, delta);
       }
       for (const spanner of spanners) shiftKeysAfter(spanner, at, delta);
-      for (const remove of contents.values()) remove(-delta);
+      for (const remove of contentChanges.values()) remove(-delta);
     },
   };
 }

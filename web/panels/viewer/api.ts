@@ -77,8 +77,9 @@ declare module "../../core/ports" {
     /** Returns how many CSS pixels one pixel of the edited composition takes on the screen. */
     effZoom(): number;
     /**
-     * Like `compToScreen`, but for the composition that the viewer shows. While the user edits a nested composition,
-     * this is the outer one. `_s2c` does the reverse.
+     * Converts pixels of the composition that the viewer shows to CSS pixels in the viewer; `_s2c` does the reverse.
+     * While the user edits a nested composition, the viewer shows the outer one, but `compToScreen` converts pixels
+     * of the nested one.
      */
     _c2s(x: number, y: number): Point;
     _s2c(sx: number, sy: number): Point;

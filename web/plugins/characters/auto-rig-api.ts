@@ -129,7 +129,7 @@ export interface RigPlan {
   height: number;
   /** Height of the head as a fraction of the character's height. */
   headRatio: number;
-  /** The skeleton that fits these proportions. */
+  /** The kind of skeleton that fits the character's proportions. */
   suggest: SkeletonKind;
   root: PartName | null;
   /** Whether enough body parts were found for rigging. */
@@ -245,8 +245,8 @@ export interface MotionOptions {
 
 export interface MotionResult {
   /**
-   * Number of animated properties. The name is misleading: a layer counts twice if both its position and its rotation
-   * are animated.
+   * Number of animated properties, not of layers: a layer counts twice if both its position and its rotation are
+   * animated.
    */
   layers: number;
   keys: number;

@@ -32,7 +32,7 @@ export interface MotionBlock {
   /** Id of the original motion, if this one is a copy. */
   origin?: string;
   name?: string;
-  /** Start time in seconds of the composition that contains the keyframes. */
+  /** Time at which the motion begins, in seconds from the start of the composition that contains its keyframes. */
   t0?: number;
   /** Duration of the motion in seconds at speed 1. */
   d1?: number;

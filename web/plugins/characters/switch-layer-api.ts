@@ -22,10 +22,10 @@ export interface SwitchCompatItem extends SwitchItem {
   layerId: string;
 }
 
-/** A picture that keyframes may select, even if it was deleted. */
+/** A picture that a keyframe may have selected, even if the picture was deleted. */
 export interface KnownPicture {
   id: string;
-  /** Name of the picture. If the picture was deleted and its replacement too, this is the name of the replacement. */
+  /** Name of the picture. If it was deleted, and later its replacement too, this is the name of the replacement. */
   name: string;
   /** If the picture was deleted: id of the new one that is shown instead. */
   replacedBy?: string;
@@ -49,14 +49,14 @@ export interface SwitchData {
    */
   compId?: string;
   /**
-   * All pictures to which keyframes may refer, from bottom to top, including deleted ones. A picture that was added
-   * later is only listed once it was selected. The list is missing if it would just contain the pictures that the layer
-   * has now.
+   * The pictures that keyframes may have selected, from bottom to top. A deleted picture stays in the list while a
+   * keyframe still refers to it. A new picture is only added when a keyframe selects it. Missing if the list would
+   * equal that of the present pictures.
    */
   knownPictures?: KnownPicture[];
   /**
-   * If the picture that `index` selected was deleted: the id of this picture. `index` then selects the picture that is
-   * shown instead.
+   * Set if the picture that `index` selected was deleted: the id of this picture. `index` then selects the picture
+   * that is shown in its place.
    */
   deletedPicture?: string;
 }

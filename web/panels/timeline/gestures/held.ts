@@ -19,7 +19,9 @@ export interface ClipBefore {
   speed: number;
   /** Length of the media file that the clip plays, in seconds; 0 if the clip can be of any length. */
   length: number;
-  /** Maximum duration of the clip in seconds, which depends on its speed. Infinite if `length` is 0. */
+  /**
+   * Maximum duration of the clip in seconds, which depends on its speed. Infinite if the clip can be of any length.
+   */
   longest: number;
   keys: KeyBefore[];
 }

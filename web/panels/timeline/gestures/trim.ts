@@ -64,12 +64,14 @@ function rippleTrimStart(clip: ClipBefore, cut: number, ripple: RippleContext): 
 }
 
 /**
- * Returns the smallest and the largest number of seconds that can be cut from the start of a clip while later clips
- * move along. Negative numbers lengthen the clip at its start. `hi`: end of the free space after the clip.
+ * The user drags the start of a clip, and later clips move along. Returns the smallest and the largest number of
+ * seconds that can be cut off. A negative number makes the clip longer. `hi`: time at which the free space after the
+ * clip ends.
  */
 function rippleRange(clip: ClipBefore, { hi }: Gap, ripple: RippleContext): [number, number] {
   // A film can only be lengthened by the part of it that is cut off at the start of the clip.
   const hiddenSeconds = clip.length ? clip.srcOffset / clip.speed : clip.start;
+  // If the later clips can't move (`ownRow` is false), the clip can only grow into the free space after it.
   const spaceAfter = ripple.ownRow ? Number.POSITIVE_INFINITY : hi - clip.end;
   return [-Math.min(hiddenSeconds, spaceAfter), Math.min(latestStart(clip) - clip.start, -ripple.minDelta)];
 }

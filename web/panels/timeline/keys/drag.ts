@@ -48,18 +48,17 @@ function tracksOf(held: readonly DraggedLayerKey[]): Track[] {
 }
 
 /**
- * Dragging keyframes may have stretched the distances between them. Returns a function (`back`) that converts a time
- * after the drag into the matching time before it. `frame`: the number of seconds before the drag that have become
- * one frame.
+ * Dragging keyframes may have stretched the distances between them. `timeBefore` converts a time after the drag into
+ * the matching time before the drag. `frameBefore` is the length of one frame in seconds, converted in the same way.
  */
 function timesBeforeStretch(
   oldTimes: readonly number[],
   newTimes: readonly number[],
-): { back(t: number): number; frame: number } {
+): { timeBefore(t: number): number; frameBefore: number } {
   const [oldStart, newStart] = [Math.min(...oldTimes), Math.min(...newTimes)];
   const newLength = Math.max(...newTimes) - newStart;
   const factor = newLength && (Math.max(...oldTimes) - oldStart) / newLength;
-  return { back: (t) => oldStart + (t - newStart) * factor, frame: util.timeOfFrame(1) * factor };
+  return { timeBefore: (t) => oldStart + (t - newStart) * factor, frameBefore: util.timeOfFrame(1) * factor };
 }
 
 function planFor(
@@ -76,10 +75,10 @@ function planFor(
   const tracks = tracksOf(held);
 
   const moveKeysTo = (to: readonly number[]) => {
-    const { back, frame } = timesBeforeStretch(times, to);
+    const { timeBefore, frameBefore } = undoStretch(times, to);
     for (const { layer, prop, places, before } of tracks) {
       for (const [n, i] of places.entries()) {
-        const v = to === times ? before[n]!.v : valueOnFrame(before, n, back(to[i]!), frame);
+        const v = to === times ? before[n]!.v : valueOnFrame(before, n, timeBefore(to[i]!), frameBefore);
         Object.assign(held[i]!.key, { t: to[i]!, v: Anim._copy(v) });
       }
       Anim.sorted(layer, prop);

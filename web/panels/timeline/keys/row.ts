@@ -126,8 +126,8 @@ selectedKinds.add({
   order: 60,
   name: "một thuộc tính",
   has: () => App.state.selection.includes(App.state.selectedProp?.layerId ?? ""),
-  // When the user has deleted the last keyframe of a property, its row vanishes. Keyboard shortcuts then act on the
-  // clip, which is still selected. But if the user presses Delete once too often, the clip must not be deleted.
+  // When the last keyframe of a property is deleted, its timeline row vanishes. Keys such as Ctrl+C then act on the
+  // clip, which is still selected. Only Delete doesn't, so that pressing it once too often can't delete the clip.
   leaves(action) {
     const { layerId, prop = "" } = App.state.selectedProp ?? {};
     const layer = App.getLayer(layerId);

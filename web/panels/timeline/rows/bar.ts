@@ -24,7 +24,10 @@ const PART_STEP = 200;
  * move in clips that begin to the left of the visible part, or at most this many pixels after its left edge.
  */
 const PINNED_NAME_MARGIN = 100;
-/** Bars with fewer pixels than this are too short for their names to be moved. */
+/**
+ * In clip bars with fewer pixels than this, the name doesn't move when the user scrolls, because there is no space
+ * for it.
+ */
 const MIN_PINNED_WIDTH = 40;
 
 const px = (n: number) => `${n}px`;

@@ -57,11 +57,11 @@ export function rowValuesOf(tl: Timeline, host: RowValues["host"], chain: readon
 }
 
 /**
- * Runs `work` as if the user had opened the composition to which the timeline rows belong. `shared` are the values of
- * these rows. Only needed for rows of a nested composition, because the outer one (`host`) is already open.
+ * Runs `work` as if the user had opened the composition whose timeline rows `rowValues` describes. This only makes a
+ * difference for the rows of a nested composition, because the outer one (`host`) is already open.
  */
-export function withCompOfRows(shared: RowValues, work: () => void): void {
-  const { chain, host } = shared;
+export function withCompOfRows(rowValues: RowValues, work: () => void): void {
+  const { chain, host } = rowValues;
   if (chain.length) Inplace.inChild(host.id, chain, host.time, work);
   else work();
 }

@@ -82,8 +82,9 @@ class ExpressionMeaning {
   }
 
   /**
-   * Finds the layer to which the call refers: usually the one whose id was stored. If that one has replaced a deleted
-   * layer, and undo has brought the deleted layer back, the call refers to the latter again.
+   * Finds the layer to which the call refers. This is the layer whose id is stored with the expression. But if that
+   * layer has replaced a deleted one, and the user brings the deleted one back, the call refers to the original layer
+   * again.
    */
   #referenceOf(call: NamingCall): Reference {
     const text = callText(call.kind, call.nameOrNumber, call.inComp);
@@ -94,7 +95,10 @@ class ExpressionMeaning {
     return id === undefined ? { id: layerInCall(call, home?.layers ?? [])?.id } : { id, deleted };
   }
 
-  /** Returns the calls in the expression that name deleted layers. `follower` is the layer with the expression. */
+  /**
+   * Returns the calls that name a deleted layer. `follower` is the layer with the expression. `follow` makes a call
+   * refer to another layer instead.
+   */
   lostCalls(follower: Layer): LostCall[] {
     return this.#calls.flatMap((call, i) => {
       const { id } = this.references[i]!;
@@ -121,8 +125,8 @@ class ExpressionMeaning {
   }
 
   /**
-   * Returns the ids to store with the expression when its calls contain these names or numbers, one for each call.
-   * Returns null if two calls would then read the same but mean different layers.
+   * Returns the ids to store with the expression if its text contains these names. `names` has one name or number for
+   * each call. Returns null if one of them would stand for two different layers.
    */
   #collect(names: readonly NameOrNumber[]): { layers: Ids; comps: Ids; deleted: Ids } | null {
     const found = { layers: {} as Ids, comps: {} as Ids, deleted: {} as Ids };

@@ -12,21 +12,21 @@ export interface NamingCall {
   nameOrNumber: NameOrNumber;
   /** Name of the composition that contains the layer. Undefined if it is the expression's own composition. */
   inComp: string | undefined;
-  /** Where the name or number is in the text. */
+  /** Start and end of the name or number in the text of the expression. */
   start: number;
   end: number;
 }
 
 /**
- * Returns a call in a uniform spelling, such as `comp("A").layer("B")`. Expressions store the ids of the layers and
- * compositions that they name under these texts.
+ * Writes a call in a uniform way, such as `layer("Đầu")`. The expression stores the id of the named layer or
+ * composition under this text.
  */
 export const callText = (kind: NamingCall["kind"], nameOrNumber: NameOrNumber, inComp?: string): string => {
   const argument = typeof nameOrNumber === "string" ? `"${nameOrNumber}"` : (nameOrNumber ?? "");
   return inComp === undefined ? `${kind}(${argument})` : `comp("${inComp}").${kind}(${argument})`;
 };
 
-/** Whether a call, written as by `callText`, names its layer by a number, as in `layer(2)`. */
+/** Whether a call names a layer by its number, such as `layer(2)`. `call` is a text that `callText` has returned. */
 export const hasNumber = (call: string): boolean => /\(\d[^"()]*\)$/.test(call);
 
 /** Longer expressions only come from damaged files, and are ignored. */

@@ -21,14 +21,16 @@ function withNewIds(ids: unknown, newIdOf: (id: string, call: string) => string 
 function visit({ expr }: Layer, ref: RefVisitor): void {
   for (const expression of Object.values(util.isRecord(expr) ? (expr as NonNullable<typeof expr>) : {})) {
     if (!util.isRecord(expression)) continue;
-    // In another project, the layer may be missing. If the text contains the layer's name, it may then refer to another
-    // layer with this name. A number would refer to an arbitrary layer. An empty id prevents this.
-    const layers = withNewIds(
+    // After the expression was copied to another project, the named layer may be missing. A name may then refer to
+    // another layer with this name. But a number would refer to an arbitrary layer, so an empty id is stored, which
+    // stands for no layer.
+    const layers = replaced(
       expression.layers,
       (id, call) => (id && ref("layer", id, "namesake")) ?? (hasNumber(call) ? "" : null),
     );
-    const deleted = withNewIds(expression.deleted, (id) => ref("layer", id, "remembered"));
-    const comps = withNewIds(expression.comps, (id) => ref("comp", id));
+    // These are the ids of deleted layers that other layers have replaced in the expression.
+    const deleted = replaced(expression.deleted, (id) => ref("layer", id, "remembered"));
+    const comps = replaced(expression.comps, (id) => ref("comp", id));
     for (const [field, ids] of Object.entries({ layers, deleted, comps })) {
       if (ids) Object.assign(expression, { [field]: ids });
       else delete expression[field as "layers" | "deleted" | "comps"];

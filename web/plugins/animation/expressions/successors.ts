@@ -7,104 +7,104 @@ import { Project } from "../../../model/project/api";
 import { leadersOf } from "../../../model/refs";
 import type { NamingCall } from "./naming-calls";
 
-/** What must be known of a layer after its deletion. */
-interface Remembered {
+/** What expressions still need of a layer after its deletion. */
+interface NameAndClip {
   name: string;
   /** An id that all pieces of a cut clip share. */
   clip: string;
 }
 
-/** The layers as they were before an edit, by their ids. Hidden copies are left out. */
-export type LayersBefore = ReadonlyMap<string, Remembered>;
+/** Name and clip of every layer before an edit, by the layer's id. */
+export type LayersBefore = ReadonlyMap<string, NameAndClip>;
 
 const clipOf = ({ id, pieceOf = id }: Layer): string => pieceOf;
 
 export const noteLayers = (): LayersBefore =>
   new Map(Project.allLayers().map((layer) => [layer.id, { name: layer.name, clip: clipOf(layer) }]));
 
-/** A function call in the text of an expression, which names a deleted layer. */
+/** A call in the text of an expression, such as `layer("Đầu")`, that names a deleted layer. */
 export interface LostCall {
   call: NamingCall;
   /** Id of the deleted layer. */
   id: string;
   /** The layer with the expression. */
   follower: Layer;
-  /** The layers among which the expression looks for the named one. */
+  /** The layers among which the call searches for its layer. */
   searchedLayers: readonly Layer[];
-  /** Makes the expression use the given layer in place of the deleted one. */
+  /** Makes the call refer to the given layer instead of the deleted one. */
   follow(layer: Layer): void;
 }
 
-/** The layer to which a function call in an expression refers. */
+/** The layer to which a call in an expression refers, such as `layer("Đầu")`. */
 export interface Reference {
   /** Undefined if the call leads to no layer. */
   id?: string;
-  /** If the layer `id` has replaced a deleted one in the expression: the id of the deleted layer. */
+  /** If the layer has replaced a deleted one in this call: id of the deleted layer. */
   deleted?: string;
 }
 
-/**
- * Layers that were deleted since the project was opened although expressions refer to them. The keys are the layers'
- * ids.
- */
-const deletedLayers = new Map<string, Remembered>();
+/** The layers that were deleted since the project was opened although expressions name them, by their ids. */
+const deletedLayers = new Map<string, NameAndClip>();
 
-/** For the id of each deleted layer that was replaced in expressions: the id of the layer that has replaced it. */
+/** Maps the id of a deleted layer to that of the layer that expressions use instead. */
 const replacements = new Map<string, string>();
 
 /** The project to which `deletedLayers` and `replacements` belong. */
-let notedProject: symbol | undefined;
+let projectOfReplacements: symbol | undefined;
 
 /** Notes which layers the expressions of the project use instead of deleted ones. */
 export function noteReplacements(references: readonly Reference[]): void {
-  if (notedProject !== App.project.mark) {
+  if (projectOfReplacements !== App.project.mark) {
     deletedLayers.clear();
     replacements.clear();
   }
-  notedProject = App.project.mark;
+  projectOfReplacements = App.project.mark;
   for (const { id, deleted } of references) if (id && deleted) replacements.set(deleted, id);
-  // An undo may have brought back a layer, or taken away its replacement. Expressions then name the layer itself.
+  // After an undo, expressions may refer to a deleted layer itself again, because it has returned or its replacement
+  // is gone.
   for (const { id } of references) if (id) replacements.delete(id);
 }
 
 /**
- * Returns the id of the layer that other expressions use instead of the deleted one, or else the same id. If a cut has
- * kept a hidden copy of a layer, this copy stands for the layer.
+ * Returns the id of the layer that expressions now use instead of the layer `id`, or `id` itself if nothing has
+ * replaced this layer. If the layer only exists in a hidden copy that a cut has kept, the layer from which it was
+ * copied counts.
  */
-function latest(id: string): string {
+function idNow(id: string): string {
   const layer = App.findLayer(id);
   const next = replacements.get(id) ?? (layer?.rt.dormant ? layer.origin : undefined);
-  return next === undefined ? id : latest(next);
+  return next === undefined ? id : idNow(next);
 }
 
 /**
- * Returns the name of the deleted layer to which a call in an expression has referred. If the call contains a number,
- * another layer has this number now, so this is the last name of the deleted layer.
+ * Returns the name of the deleted layer to which the call referred. If the call contains a number instead of a name,
+ * this is the name that the layer had before its deletion.
  */
 export const lostName = ({ call: { nameOrNumber }, id }: LostCall): string | undefined =>
-  typeof nameOrNumber === "number" ? deletedLayers.get(latest(id))?.name : nameOrNumber;
+  typeof nameOrNumber === "number" ? deletedLayers.get(idNow(id))?.name : nameOrNumber;
 
-/** Returns the deleted clip that the call named. If a cut has kept a hidden copy, this stands for the clip. */
+/** Returns the id of the deleted clip to which the call referred. All pieces of a cut clip share this id. */
 function clipOfLost({ id }: LostCall): string {
-  const last = latest(id);
-  return deletedLayers.get(last)?.clip ?? last;
+  const layerId = idNow(id);
+  return deletedLayers.get(layerId)?.clip ?? layerId;
 }
 
 /**
- * Returns the layer that other expressions already use instead of the deleted one; undefined if the call can't refer to
- * it.
+ * Returns the layer that other expressions already use instead of the deleted one, if this call can refer to it too.
  */
 function knownReplacement({ call, id, searchedLayers }: LostCall): Layer | undefined {
-  const layer = App.findLayer(latest(id));
+  const layer = App.findLayer(idNow(id));
   if (!layer || layer.rt.dormant) return undefined;
-  // Each part of a cut scene has sounds of its own. So a call that comes back doesn't get those of another part.
+  // A sound may also be in another composition. But if the deleted sound still exists in a hidden copy, it was
+  // removed by cutting a scene. Each part of the scene then has its own sounds, and those of the other part don't
+  // count.
   const mayBeElsewhere = call.kind === "amplitude" && !App.findLayer(id);
   return mayBeElsewhere || searchedLayers.includes(layer) ? layer : undefined;
 }
 
 /**
- * Returns the ids of the clips to which the layer is tied: first its own, then that of its parent or skeleton, then that
- * of what moves this one, and so on. The groups of a shape layer may hang on a skeleton too.
+ * Returns the ids of the clips that move the layer: its own clip, then its parent or skeleton, then the parent of
+ * that one, and so on. The groups of a shape layer may be attached to a skeleton too.
  */
 function chainOf(layer: Layer): string[] {
   const cur = Project.getCompData(Project.compIdOf(layer.id));
@@ -136,8 +136,8 @@ class Successors {
   readonly #leadersOf = remembering(leadersOf);
   readonly #chainOf = remembering(chainOf);
   readonly #clipOf = remembering(clipOfLost);
-  /** The deleted clips for which expressions have waited since earlier edits. */
-  readonly #longAwaited: ReadonlySet<string>;
+  /** Ids of the clips that were deleted in earlier edits and are still named by expressions. */
+  readonly #deletedEarlier: ReadonlySet<string>;
 
   constructor(
     private readonly calls: readonly LostCall[],
@@ -145,11 +145,11 @@ class Successors {
   ) {
     for (const layer of this.#layers) this.#named(nameKey(layer.name)).push(layer);
     const old = calls.filter(({ id, follower }) => !before.has(id) && before.has(follower.id));
-    this.#longAwaited = new Set(old.map(this.#clipOf));
+    this.#deletedEarlier = new Set(old.map(this.#clipOf));
   }
 
-  /** Whether one of the layers hangs on the other, or hangs directly on a layer on which the other hangs too. */
-  #areBeside(one: Layer, other: Layer): boolean {
+  /** Whether one layer is attached to the other, or the parent of one layer also moves the other, as in a figure. */
+  #areAttached(one: Layer, other: Layer): boolean {
     const [some, others] = [this.#chainOf(one), this.#chainOf(other)];
     const placeIn = ([layer, parent = layer]: readonly string[]) => parent!;
     return some.includes(placeIn(others)) || others.includes(placeIn(some));
@@ -167,7 +167,7 @@ class Successors {
     return leaders.has(leader) || [...leaders].some(isFollowing);
   }
 
-  /** Returns the layers with the right name and type to which the call in the expression could refer. */
+  /** Returns the layers to which the call could refer instead of the deleted one. */
   readonly #fitting = remembering((lost: LostCall): Layer[] => {
     const { kind, nameOrNumber } = lost.call;
     const isNamed = nameOrNumber !== undefined;
@@ -175,7 +175,7 @@ class Successors {
     const layers =
       kind === "amplitude" ? namesakes.filter((one) => App.Amplitude?.isAmplitude(one)) : namesakes;
     const searched = layers.filter((layer) => lost.searchedLayers.includes(layer));
-    // If there is no sound with this name in the composition, the call finds one in another composition.
+    // If the searched composition has no sound with this name, `amplitude` finds one in another composition.
     return kind === "amplitude" && isNamed && !searched.length ? layers : searched;
   });
 
@@ -186,21 +186,22 @@ class Successors {
   }
 
   /**
-   * Whether the call can only mean `layer`, although `layer` doesn't hang together with the layer that contains the
-   * expression: no other figure uses `layer`, and it fits no call for another deleted layer.
+   * Whether `layer` is clearly meant as the replacement of the deleted layer, although it isn't attached to the layer
+   * with the expression (`follower`). No other figure may use `layer`, and no call may need it instead of another
+   * deleted layer.
    */
-  #isClear(layer: Layer, lost: LostCall): boolean {
+  #isClearlyMeant(layer: Layer, lost: LostCall): boolean {
     const { follower } = lost;
     const clip = this.#clipOf(lost);
     return (
-      (this.#isNew(layer) || !this.#longAwaited.has(clip)) &&
+      (this.#isNew(layer) || !this.#deletedEarlier.has(clip)) &&
       [layer, follower].some((one) => this.#chainOf(one).length === 1) &&
       this.calls.every((one) => this.#clipOf(one) === clip || !this.#fitting(one).includes(layer)) &&
-      this.#layers.every((one) => !this.#leadersOf(one).has(layer.id) || this.#areBeside(one, follower))
+      this.#layers.every((one) => !this.#leadersOf(one).has(layer.id) || this.#areAttached(one, follower))
     );
   }
 
-  /** Returns the layer to which the call refers now that its own layer was deleted. */
+  /** Returns the layer that replaces the deleted one to which the call referred. */
   of(lost: LostCall): Layer | undefined {
     const layers = this.#fitting(lost)
       .filter((layer) => !this.#isFollowing(layer, lost.id))
@@ -209,26 +210,27 @@ class Successors {
     const isOnly = newest && layers.every((layer) => isPiece(layer, newest));
     return (
       knownReplacement(lost) ??
-      layers.find((layer) => this.#areBeside(layer, lost.follower)) ??
-      (isOnly && this.#isClear(newest, lost) ? newest : undefined)
+      layers.find((layer) => this.#areAttached(layer, lost.follower)) ??
+      (isOnly && this.#isClearlyMeant(newest, lost) ? newest : undefined)
     );
   }
 }
 
-/** The ids of the layers that calls could have used instead of deleted ones before the edit. */
-let foundBefore: ReadonlyMap<string, string | undefined> = new Map();
+/** Ids of the layers that could already have replaced deleted ones before the edit. The keys are those of `keyOf`. */
+let replacementsBefore: ReadonlyMap<string, string | undefined> = new Map();
 
 const keyOf = ({ follower, id }: LostCall): string => `${follower.id} ${id}`;
 
 /** Call this before an edit, with all calls in expressions that name deleted layers. */
 export function noteLostCalls(calls: readonly LostCall[]): void {
   const successors = calls.length ? new Successors(calls, noteLayers()) : null;
-  foundBefore = new Map(calls.map((lost) => [keyOf(lost), successors?.of(lost)?.id]));
+  replacementsBefore = new Map(calls.map((lost) => [keyOf(lost), successors?.of(lost)?.id]));
 }
 
 /**
- * Lets calls that name deleted layers refer to the layers that replace these. If the edit hasn't changed which layer would
- * do so, the call stays as it is: a finished figure mustn't change while the user works on something else.
+ * Finds new layers for calls that name deleted ones, and makes the calls refer to them. A layer that could already
+ * have replaced the deleted one before the edit is left out: a finished figure mustn't change while the user works on
+ * something else.
  */
 export function replaceDeletedLayers(calls: readonly LostCall[], before: LayersBefore): void {
   if (!calls.length) return;
@@ -236,6 +238,6 @@ export function replaceDeletedLayers(calls: readonly LostCall[], before: LayersB
   const successors = new Successors(calls, before);
   for (const lost of calls) {
     const layer = successors.of(lost);
-    if (layer && layer.id !== foundBefore.get(keyOf(lost))) lost.follow(layer);
+    if (layer && layer.id !== replacementsBefore.get(keyOf(lost))) lost.follow(layer);
   }
 }

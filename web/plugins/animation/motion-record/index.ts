@@ -25,6 +25,8 @@ stateModifiers.add({
   order: 30,
   changes: ({ rt }) => (rt.rec ? ["pos"] : []),
   run({ rt: { rec } }, t, state) {
+    // While the user records a movement, the layer is drawn at the last recorded position (`cur`). `curT` is its
+    // time.
     if (rec?.kind === "pos" && Math.abs(t - rec.curT) < MAX_TIME_ERROR) state.pos = [...rec.cur];
   },
 });
@@ -68,6 +70,8 @@ plugins.add({
       id: "motion-record",
       order: 20,
       at({ rt: { rec } }, pin, t) {
+        // While the user records a movement, the pin is drawn at the last recorded position (`cur`). `curT` is its
+        // time.
         return rec?.kind === "pin" && rec.id === pin.id && Math.abs(t - rec.curT) < MAX_TIME_ERROR
           ? rec.cur
           : null;

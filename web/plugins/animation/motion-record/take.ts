@@ -50,12 +50,11 @@ export class MotionRecording {
     if (App.state.time >= Engine.maxTime() - 1e-6) Engine.seek(0);
     const { time } = App.state;
     this.items = targets.map(({ layer, prop, pinId }) => {
-      // While `rec` is set, the layer is drawn with the value `cur` of the time `curT`. `grab`: offset from the pointer
-      // to this value.
-      const cur = (Anim.valueRaw(layer, prop, time) as Pair).slice(0, 2) as Pair;
-      const rec = { kind, id: pinId, cur, curT: time };
+      const position = (Anim.valueRaw(layer, prop, time) as Pair).slice(0, 2) as Pair;
+      // While the recording runs, the layer or pin is drawn at the position `cur`, which belongs to the time `curT`.
+      const rec = { kind, id: pinId, cur: position, curT: time };
       const runtimes = piecesOf(layer).map(({ rt }) => Object.assign(rt, { rec }));
-      const grab = minus(cur, this.#underPointer(layer, time));
+      const grab = minus(position, this.#underPointer(layer, time));
       return { layerId: layer.id, prop, kind, runtimes, ts: [], vs: [], grab };
     });
     this.#sample();

@@ -15,8 +15,9 @@ interface Plane {
 }
 
 /**
- * The colour planes of each pixel format. Each number tells how many values the plane has for each of its pixels. In a
- * frame's data, these planes follow the one with the brightness. Each colour pixel covers 2 × 2 pixels of the frame.
+ * The colour planes of a frame, by its pixel format. Each number tells how many values one plane has for each pixel:
+ * I420 keeps the two colour values in two planes, NV12 keeps both in one. A colour pixel covers 2 × 2 pixels of the
+ * frame.
  */
 const COLOUR_PLANES: Partial<Record<string, number[]>> = { I420: [1, 1], NV12: [2] };
 
@@ -46,19 +47,20 @@ function partOf(plane: Plane, { x, y, w, h }: Rect, frameWidth: number): Plane {
 const WEIGHT_ONE = 256;
 
 /**
- * Tells how to scale a row: for each new value, the two original values beside it, and the weight of the second one.
+ * Tells how to scale a row from `original` to `length` pixels. Each new value is mixed from two neighbouring original
+ * values, whose indices are in `first` and `second`. `weight` is the weight of the second one.
  */
-function interpolation(original: number, length: number, values = 1) {
-  const first = new Int32Array(length * values);
-  const second = new Int32Array(length * values);
-  const weight = new Int32Array(length * values);
+function interpolation(original: number, length: number, valuesPerPixel = 1) {
+  const first = new Int32Array(length * valuesPerPixel);
+  const second = new Int32Array(length * valuesPerPixel);
+  const weight = new Int32Array(length * valuesPerPixel);
   for (let i = 0; i < first.length; i++) {
-    const value = i % values;
-    const pixel = (i - value) / values;
+    const value = i % valuesPerPixel;
+    const pixel = (i - value) / valuesPerPixel;
     const position = Math.min(Math.max(((pixel + 0.5) * original) / length - 0.5, 0), original - 1);
     const before = Math.floor(position);
-    first[i] = before * values + value;
-    second[i] = Math.min(before + 1, original - 1) * values + value;
+    first[i] = before * valuesPerPixel + value;
+    second[i] = Math.min(before + 1, original - 1) * valuesPerPixel + value;
     weight[i] = Math.round((position - before) * WEIGHT_ONE);
   }
   return { first, second, weight };

@@ -22,8 +22,8 @@ const MIN_MOVE = 0.003;
 const MIN_SIDE = 0.004;
 
 /**
- * Distances in pixels that keep the size label beside the selected region and inside the window. `width` and `right`
- * are measured from the label's left side to the window's right edge.
+ * Distances in pixels for placing the label that shows the region's size. If less than `width` is left beside the
+ * region, the label begins `right` pixels before the window's right edge.
  */
 const LABEL_SPACE = { above: 24, below: 6, edge: 4, width: 80, right: 90 };
 

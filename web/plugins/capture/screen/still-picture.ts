@@ -1,6 +1,6 @@
 /**
- * Milliseconds without a new picture after which the last one is passed on again. A silent film ends with its last
- * picture, so it can be too short by this many milliseconds.
+ * If the captured screen doesn't change for this many milliseconds, the recorder gets the last picture again. A film
+ * without sound ends with the last picture that the recorder got, so it can be too short by this time.
  */
 const STILL_MS = 200;
 

@@ -23,9 +23,8 @@ const MAX_JOINT_DEPTH = 0.2;
 /** Minimum ratio of length to width at which the shape of a limb shows its direction. */
 const MIN_LENGTH_RATIO = 1.3;
 /**
- * If the centre of an arm or leg almost coincides with its joint on the body, the limb is assumed to hang straight
- * down. This is the greatest distance between them, as a multiple of `Spread.along`. It is about a tenth of the limb's
- * length.
+ * Minimum distance from a limb's joint to its centre at which the centre shows the limb's direction. If the centre is
+ * closer, the limb is assumed to hang straight down. A distance of 1 is about a third of the limb's length.
  */
 const MIN_CENTRE_DISTANCE = 0.3;
 /** Maximum slope at which a limb counts as hanging straight down, in horizontal pixels for each vertical pixel. */
@@ -35,8 +34,8 @@ const DOWN: Pair = [0, 1];
 interface Spread {
   centre: Pair;
   /**
-   * Direction in which the painted area is longest. `along` and `across` are its standard deviations in this
-   * direction and at right angles to it.
+   * Direction in which the painted area is longest. `along` and `across` tell how far the painted points are spread
+   * in this direction and at right angles to it, as standard deviations in pixels.
    */
   axis: Pair;
   along: number;

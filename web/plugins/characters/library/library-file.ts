@@ -93,7 +93,9 @@ interface OpenedFile {
   file: File;
   document: LibraryFile;
   zip: ZipReader;
-  /** Whether characters of the document have changed since it was written. Every item in it may be wrong then. */
+  /**
+   * Whether the file's list of library items was damaged after it was written. Every item in it may be wrong then.
+   */
   isDamaged: boolean;
 }
 

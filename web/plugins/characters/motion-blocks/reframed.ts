@@ -14,14 +14,14 @@ const inBlock = (layer: Layer, prop: string, motionId?: string): Keyframe[] =>
   Anim.sorted(layer, prop).filter(({ mb, md }) => (motionId ? mb === motionId : md !== undefined));
 
 /**
- * Called after a layer was moved. For each property that a motion, such as walking, animates, the value without the
- * motion is stored in `b`. Updates these values from the motion's first keyframe, which always has the value without
- * the motion.
+ * Called after a layer was moved. Each `StrengthTrack` describes a property that a motion, such as walking, animates.
+ * Its field `b` is the property's value without the motion. Updates `b` from the motion's first keyframe, which
+ * always has this value.
  */
 function updateRestValues(layer: Layer): void {
-  for (const animatedProperty of tracksOf(layer)) {
-    const [first] = inBlock(layer, animatedProperty.p ?? "", animatedProperty.blk);
-    if (first && PLACE.some((prop) => prop === animatedProperty.p)) animatedProperty.b = Anim._copy(first.v);
+  for (const track of tracksOf(layer)) {
+    const [first] = inBlock(layer, track.p ?? "", track.blk);
+    if (first && PLACE.some((prop) => prop === track.p)) track.b = Anim._copy(first.v);
   }
 }
 

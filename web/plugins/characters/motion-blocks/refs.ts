@@ -75,7 +75,8 @@ refs.add({
     const copiedKeys = copies.filter((layer) => !pieces.has(layer)).flatMap(keysOf);
     for (const key of copiedKeys) {
       if (!key.mb || blocks.has(key.mb)) continue;
-      // The field `mo` stays, because keyframes without it are rounded to whole frames.
+      // The field `mo`, the keyframe's exact time within the motion, stays: keyframes without it are rounded to whole
+      // frames.
       delete key.mb;
       delete key.md;
     }

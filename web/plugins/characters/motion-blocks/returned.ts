@@ -2,8 +2,9 @@
  * Repairs motions, such as walking, when a cut clip is made longer again.
  *
  * The layers that the cut has removed from the clip's composition then return from a hidden copy (see `regrow.ts`).
- * Their keyframes still name the motions of this copy. This code lets them name the same motions of the visible clip.
- * The timeline then shows each motion as one bar again, and the user can change the strength of the whole motion.
+ * Their keyframes still contain the ids of the motions in this copy. This code replaces them by the ids of the same
+ * motions in the visible clip. The timeline then shows each motion as one bar again, and the user can change the
+ * strength of the whole motion.
  */
 
 import { App } from "../../../core/app";

@@ -70,7 +70,7 @@ function keysOfTrack({
  * changed by the same amount, the user has moved the whole layer or given it a new parent. `b` is then changed by
  * this amount too.
  *
- * `md` is a keyframe's difference from `b` if the motion's strength (`k`) is 1.
+ * The field `md` of a keyframe tells how far the original motion moves the property away from `b`.
  */
 function updateRest(track: StrengthTrack, keys: readonly Keyframe[]): void {
   const { b: valueAtRest, k: strengthFactor = 1 } = track;
@@ -87,19 +87,18 @@ function updateRest(track: StrengthTrack, keys: readonly Keyframe[]): void {
 /**
  * Makes a motion stronger or weaker on one property of a layer. `wanted`: the new strength as a factor; 1 is the
  * original movement. Returns the number of keyframes.
- *
- * `md` contains each keyframe's difference from `b`, the value without the motion, at strength 1. It is computed anew
- * before the keyframe is scaled, because the user may have changed the keyframe.
  */
 export function rescale(track: StrengthTrack, wanted: number): number {
   const factor = track.held ? Math.min(1, wanted) : wanted;
   const keys = keysOfTrack(track);
   updateRest(track, keys);
-  const { k: before = 1, b: rest } = track;
+  const { k: strengthBefore = 1, b: valueAtRest } = track;
   for (const key of keys) {
-    const now = before > VALUE_TOLERANCE ? difference(key.v, rest) : undefined;
-    if (now !== undefined) key.md = multiplied(now, 1 / before);
-    if (rest !== undefined) key.v = addDistance(rest, multiplied(key.md!, factor));
+    const distance = strengthBefore > VALUE_TOLERANCE ? difference(key.v, valueAtRest) : undefined;
+    // The user may have changed the keyframe. So its distance from the value without the motion is measured again,
+    // and stored in `md` as it would be at the original strength.
+    if (distance !== undefined) key.md = multiplied(distance, 1 / strengthBefore);
+    if (valueAtRest !== undefined) key.v = addDistance(valueAtRest, multiplied(key.md!, factor));
   }
   track.k = factor;
   return keys.length;

@@ -55,7 +55,10 @@ function adaptKeyframes(layer: Layer, kids: readonly Layer[]): void {
   if (!withoutKeys.deletedPicture) delete data.deletedPicture;
 }
 
-/** A new picture with the name of a deleted one would get its keyframes, so only the user may choose this name. */
+/**
+ * If a new picture gets the name of a deleted one, keyframes that selected the deleted picture select the new one. So
+ * the program never gives such a name by itself; only the user may do so.
+ */
 awaitedNames.add({
   id: "switch",
   names: () =>
@@ -107,10 +110,12 @@ function syncAll(sync: (layer: Layer) => void): void {
  * Layers that can switch between several pictures store a list of the pictures. `run` updates this list at the end of
  * each edit, so that the change belongs to the edit's undo step.
  *
- * In a loaded file, the list may be outdated already. `finish`, which completes earlier changes before the next edit
- * begins, corrects it, so that the correction doesn't become part of the user's undo step. Keyframes stay as they are,
- * because the user hasn't added or removed pictures. Inside another edit, the user may have done so. Then only `run`
- * updates the list, together with the keyframes.
+ * `finish` is called before an edit begins. If the list in a loaded file is outdated, `finish` updates it, so that
+ * this change doesn't become part of the user's next undo step. Keyframes stay as they are, because the user hasn't
+ * changed the pictures.
+ *
+ * If another edit is still running (`History.open`), it may have changed the pictures. `finish` then does nothing,
+ * and `run` updates both the list and the keyframes.
  */
 commitWorks.add({
   id: "switch",

@@ -20,11 +20,11 @@ const has = (pictures: Pictures, id: string | undefined): boolean => indexIn(pic
  */
 class PictureComparison {
   /**
-   * The pictures that keyframes may select. A deleted picture stays in this list at its old position: directly above
-   * the picture that was below it.
+   * The pictures that keyframes may have selected. A new picture is only added when a keyframe selects it. A deleted
+   * picture stays at its old position: directly above the picture that was below it.
    */
-  #known: KnownPicture[];
-  /** Whether the edit has left neither a known picture nor one that had replaced a known one. */
+  #knownPictures: KnownPicture[];
+  /** Whether the layer has only new pictures now, because the user has deleted all others. */
   #areAllNew = false;
 
   constructor(
@@ -38,45 +38,53 @@ class PictureComparison {
       const deletedLast = has(now, replacedBy) ? id : (replacedBy ?? id);
       return before.find((one) => one.id === deletedLast)?.name ?? name;
     };
-    // If one layer has replaced several pictures, several entries have the id of this layer. Keep the first one.
+    // If one picture has replaced several others, `known` contains it several times. Only one of these entries is
+    // kept.
     const different = known.filter(({ id }, i) => indexIn(known, id) === i);
-    this.#known = different.map((one) => ({ ...one, name: nameOf(one) }));
+    this.#knownPictures = different.map((one) => ({ ...one, name: nameOf(one) }));
   }
 
-  #existsNow = ({ id }: Picture): boolean => has(this.now, id);
-  #isKnown = ({ id }: Picture): boolean => has(this.#known, id);
+  #isThere = ({ id }: Picture): boolean => has(this.now, id);
+  #isKnown = ({ id }: Picture): boolean => has(this.#knownPictures, id);
 
   /**
    * Returns the index in `pictures` of the picture that is visible if a keyframe selects `selected`. This is `selected`
    * itself or, if it was deleted, its replacement, or else the nearest picture below it.
    */
-  #indexShownFor(selected: KnownPicture, pictures: Pictures): number {
-    const upToThis = this.#known.slice(0, this.#known.indexOf(selected) + 1);
+  #indexShownFor(one: KnownPicture, pictures: Pictures): number {
+    const upToThis = this.#knownPictures.slice(0, this.#knownPictures.indexOf(one) + 1);
     const ids = upToThis.reverse().flatMap(({ id, replacedBy }) => [id, replacedBy]);
     const shown = ids.find((id) => has(pictures, id));
     return Math.max(0, indexIn(pictures, shown));
   }
 
-  /** Adds a picture to `#known`, directly below the next higher picture that is in this list. */
+  /**
+   * Adds a picture that a keyframe selects for the first time to `#knownPictures`, right below the known picture that
+   * lies above it.
+   */
   #addToKnown({ id, name }: Picture): KnownPicture {
     const above = this.before.slice(indexIn(this.before, id)).find(this.#isKnown);
     const known = { id, name };
-    this.#known.splice(above ? indexIn(this.#known, above.id) : this.#known.length, 0, known);
+    this.#knownPictures.splice(
+      above ? indexIn(this.#knownPictures, above.id) : this.#knownPictures.length,
+      0,
+      known,
+    );
     return known;
   }
 
   /**
-   * Returns the picture that a keyframe selects. A deleted picture stays selected, although another one is shown in its
-   * place.
+   * Returns the picture that a keyframe selects. This may be a deleted picture, although the layer shows another one
+   * in its place.
    */
   selectedBy({ v, deletedPicture }: Choice): KnownPicture | undefined {
-    const deleted = this.#known.find(({ id }) => id === deletedPicture);
-    // When a picture is deleted, its keyframes get the index of the picture that is shown instead. If a keyframe has
-    // another index now, the user has selected another picture.
+    const deleted = this.#knownPictures.find(({ id }) => id === deletedPicture);
+    // `v` is then the index of the picture that is shown in place of the deleted one. If `v` is another index, the
+    // user has selected another picture since.
     if (deleted && this.#indexShownFor(deleted, this.before) === v) return deleted;
     const last = Math.max(0, this.before.length - 1);
     const picture = this.before[util.clamp(Math.round(Number(v) || 0), 0, last)];
-    return picture && (this.#known.find(({ id }) => id === picture.id) ?? this.#addToKnown(picture));
+    return picture && (this.#knownPictures.find(({ id }) => id === picture.id) ?? this.#addToKnown(picture));
   }
 
   /**
@@ -84,59 +92,71 @@ class PictureComparison {
    * position.
    */
   #reorder(): void {
-    // A picture that has replaced several deleted ones appears several times in `before`, so it has no single old
+    // A picture that has replaced several others is listed several times in `before`, so it has no single old
     // position.
     const isListedOnce = ({ id }: Picture) => this.before.filter((one) => one.id === id).length === 1;
-    const places = this.#known.filter((one) => this.#existsNow(one) && isListedOnce(one));
-    const pictures = this.now.filter(({ id }) => has(places, id)).map(({ id, name }) => ({ id, name }));
-    for (const [i, place] of places.entries()) Object.assign(place, pictures[i]);
+    const stillThere = this.#knownPictures.filter((one) => this.#isThere(one) && isListedOnce(one));
+    const pictures = this.now.filter(({ id }) => has(stillThere, id)).map(({ id, name }) => ({ id, name }));
+    for (const [i, known] of stillThere.entries()) Object.assign(known, pictures[i]);
   }
 
   /**
-   * Puts `#known` into the order that the pictures have now. A deleted picture that was restored may be at another
-   * position than before.
+   * Sorts the known pictures in the order of the present ones, because a deleted picture may have returned at another
+   * position.
    */
   #sort(): void {
-    const old = this.#known;
-    this.#known = old
-      .filter(this.#existsNow)
+    const old = this.#knownPictures;
+    this.#knownPictures = old
+      .filter(this.#isThere)
       .sort((a, b) => indexIn(this.now, a.id) - indexIn(this.now, b.id));
     for (const [i, one] of old.entries())
-      if (!this.#existsNow(one)) this.#known.splice(this.#known.indexOf(old[i - 1]!) + 1, 0, one);
+      if (!this.#isThere(one))
+        this.#knownPictures.splice(this.#knownPictures.indexOf(old[i - 1]!) + 1, 0, one);
   }
 
-  /** Returns the known picture that the given one is, or that it has replaced. */
-  #knownAs = ({ id }: Picture): KnownPicture | undefined =>
-    this.#known.find((one) => one.id === id) ?? this.#known.find(({ replacedBy }) => replacedBy === id);
+  /**
+   * Returns the known picture with the same id. If the given picture is the replacement of a deleted one, returns the
+   * deleted one.
+   */
+  #knownPictureFor = ({ id }: Picture): KnownPicture | undefined =>
+    this.#knownPictures.find((one) => one.id === id) ??
+    this.#knownPictures.find(({ replacedBy }) => replacedBy === id);
 
-  /** Returns the entries of `#known` for the pictures above the given one, without those that no longer exist. */
-  #knownAbove = (pictures: Pictures, { id }: Picture): KnownPicture[] =>
+  /**
+   * Returns the known pictures that lie above the given one in `pictures` and still exist. If a new picture has
+   * replaced a deleted one, the list contains the deleted one instead.
+   */
+  #knownPicturesAbove = (pictures: Pictures, { id }: Picture): KnownPicture[] =>
     pictures
       .slice(indexIn(pictures, id) + 1)
-      .filter(this.#existsNow)
-      .flatMap((one) => this.#knownAs(one) ?? []);
+      .filter(this.#isThere)
+      .flatMap((one) => this.#knownPictureFor(one) ?? []);
 
-  /** Whether the edit has moved the picture past another one that keyframes may select (a known picture). */
+  /** Whether the user has moved the picture past another one that keyframes may have selected. */
   #isMoved(picture: Picture): boolean {
-    const [before, now] = [this.before, this.now].map((pictures) => this.#knownAbove(pictures, picture));
+    const [before, now] = [this.before, this.now].map((pictures) =>
+      this.#knownPicturesAbove(pictures, picture),
+    );
     return has(this.before, picture.id) && before!.length !== now!.length;
   }
 
-  /** Returns the deleted picture that the given one has replaced. */
-  #pictureReplacedBy = ({ id }: Picture) => this.#known.find(({ replacedBy }) => replacedBy === id);
+  /** Returns the deleted picture that the new one replaces. */
+  #pictureReplacedBy = ({ id }: Picture) => this.#knownPictures.find(({ replacedBy }) => replacedBy === id);
 
   /**
-   * Whether the new picture lies where the deleted one was, with an older picture above it. A new picture above all
-   * older ones may be an addition and not a replacement, unless the user is drawing all pictures again.
-   *
-   * A picture that has replaced another counts as old as that one.
+   * Whether the new picture lies where the deleted one was, and below an older picture. A new picture above all older
+   * ones may just be one more, unless the user is drawing all pictures again.
    */
   #isInPlaceOf(deleted: KnownPicture, picture: Picture): boolean {
-    const above = this.#knownAbove(this.now, picture);
+    // If a picture has replaced a deleted one, the deleted one is in this list, so the replacement counts as old too.
+    const above = this.#knownPicturesAbove(this.now, picture);
     const isOlder = ({ id }: Picture) => Project.idNum(id) < Project.idNum(picture.id);
     const isBelowOlder = above.some(isOlder) || (!deleted.replacedBy && !this.now.some(this.#isKnown));
-    const isShown = (one: KnownPicture) => this.#existsNow(one) || has(this.now, one.replacedBy);
-    return isBelowOlder && above[0] === this.#known.slice(this.#known.indexOf(deleted) + 1).find(isShown);
+    const isShown = (one: KnownPicture) => this.#isThere(one) || has(this.now, one.replacedBy);
+    return (
+      isBelowOlder &&
+      above[0] === this.#knownPictures.slice(this.#knownPictures.indexOf(deleted) + 1).find(isShown)
+    );
   }
 
   #newNamesakeOf = (deleted: Picture): Picture | undefined =>
@@ -145,9 +165,9 @@ class PictureComparison {
     );
 
   #newPictureInPlaceOf = (deleted: Picture): Picture | undefined => {
-    // The user may put a new picture in the place of one deleted picture, and later move it to the place of another
-    // one.
-    const isFree = (picture: Picture) => {
+    // A new picture can replace only one deleted picture. But if the user moves it to the place of another deleted
+    // picture, it may replace that one instead.
+    const canReplace = (picture: Picture) => {
       const replaced = this.#pictureReplacedBy(picture);
       return !replaced || (replaced.name !== picture.name && this.#isMoved(picture));
     };
@@ -156,7 +176,7 @@ class PictureComparison {
       (one) =>
         !this.#isKnown(one) &&
         (isDeletedNow || !has(this.before, one.id) || this.#isMoved(one)) &&
-        isFree(one) &&
+        canReplace(one) &&
         this.#isInPlaceOf(deleted, one),
     );
     // If several new pictures fit, choose the one above the deleted picture, because new layers are added above the
@@ -166,25 +186,26 @@ class PictureComparison {
   };
 
   /**
-   * Returns the new list of the pictures that keyframes may select. Deleted pictures stay in the list only if a
-   * keyframe still selects them (`selected`). Also finds out which new pictures replace deleted ones (`replacedBy`).
+   * Returns the new list of the pictures that keyframes may have selected. Deleted pictures stay in the list only if
+   * a keyframe still selects them (`selected`). Also finds out which new pictures replace deleted ones
+   * (`replacedBy`).
    */
   update(selected: readonly (KnownPicture | undefined)[]): KnownPicture[] {
-    this.#known = this.#known.filter((one) => this.#existsNow(one) || selected.includes(one));
+    this.#knownPictures = this.#knownPictures.filter((one) => this.#isThere(one) || selected.includes(one));
     this.#reorder();
     this.#sort();
-    for (const one of this.#known) if (this.#existsNow(one)) delete one.replacedBy;
-    this.#areAllNew = !this.now.some(this.#knownAs);
+    for (const one of this.#knownPictures) if (this.#isThere(one)) delete one.replacedBy;
+    this.#areAllNew = !this.now.some(this.#knownPictureFor);
     for (const findReplacement of [this.#newNamesakeOf, this.#newPictureInPlaceOf]) {
-      for (const deleted of this.#known) {
-        if (this.#existsNow(deleted) || has(this.now, deleted.replacedBy)) continue;
+      for (const deleted of this.#knownPictures) {
+        if (this.#isThere(deleted) || has(this.now, deleted.replacedBy)) continue;
         const picture = findReplacement(deleted);
         if (!picture) continue;
         delete this.#pictureReplacedBy(picture)?.replacedBy;
         deleted.replacedBy = picture.id;
       }
     }
-    return this.#known;
+    return this.#knownPictures;
   }
 
   /** Makes the keyframe select the picture, or the one that is shown instead if the picture was deleted. */
@@ -196,17 +217,18 @@ class PictureComparison {
 }
 
 /**
- * Adapts the keyframes of a switch layer (`choices`) after pictures were added, deleted, moved or renamed. Each
- * keyframe selects a picture. `before` and `now`: the pictures before and after the edit, from bottom to top. `known`:
- * the pictures that keyframes have selected so far, as the last call has returned them. For the first call: all
- * pictures.
+ * Adapts keyframes (`choices`) after pictures of a switch layer were added, deleted, moved or renamed. `before` and
+ * `now` are the pictures before and after the edit, from bottom to top. `known` contains the pictures that keyframes
+ * may have selected: at the first call all pictures, later the result of the last call.
  *
  * - If the user changes the order of known pictures, each keyframe selects the picture that is now at the same
  *   position. A new picture that no keyframe has selected yet can be moved without changing what the keyframes select.
  *
  * - If a picture is deleted, its keyframes select the picture below it, until the deleted picture returns or a new one
- *   replaces it. A new picture replaces it if it has the same name, or if the user puts it where the deleted one was,
- *   below an older picture. If the user draws all pictures again, they replace the deleted ones in their order.
+ *   replaces it.
+ *
+ * - A new picture replaces a deleted one if it has the same name, or if the user puts it at the same place, below an
+ *   older picture. If the user draws all pictures again, they replace the deleted ones in their order.
  */
 export function followPictures(
   choices: readonly Choice[],

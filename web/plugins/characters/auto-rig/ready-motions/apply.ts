@@ -29,14 +29,14 @@ function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
  * part, so that a motion can be written to all clips one after another.
  */
 function splitByClips(character: CharHandle, course: Course): CharHandle[] {
-  const { skel, compId, cl } = character;
-  const movesBones = moversOf(character).some(({ id }) => id === skel?.id);
-  // The motion then only moves the skeleton, so the clips of the body parts don't matter.
-  if (skel && movesBones)
-    return writeAlong(skel, course.t0, course.t1, (clip) => ({
+  const { skel: skeleton, compId, cl: hostLayer } = character;
+  const movesBones = moversOf(character).some(({ id }) => id === skeleton?.id);
+  // If the motion moves the bones of a skeleton, only the skeleton's own clips matter.
+  if (skeleton && movesBones)
+    return writeAlong(skeleton, course.t0, course.t1, (clip) => ({
       ...App.Skeleton!.proxyChar(clip),
       compId,
-      cl,
+      cl: hostLayer,
     }));
   const parts = Object.entries(character.parts).map(
     ([part, one]) => [part, clipsDuring(one, course)] as const,
@@ -56,6 +56,7 @@ function splitByClips(character: CharHandle, course: Course): CharHandle[] {
  * and a "#" the ids of bones begin.
  */
 function moversOf({ parts }: CharHandle): Layer[] {
+  // The id of a bone consists of its skeleton's id, a "#" and the bone's own id.
   const ids = new Set(Object.values(parts).map(({ id }) => id.split("#")[0]!));
   return [...ids].flatMap((id) => App.getLayer(id) ?? []);
 }

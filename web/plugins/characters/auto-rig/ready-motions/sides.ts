@@ -111,9 +111,9 @@ export function flipWithin({ root, layers }: CharHandle, part: CharPart, t: numb
   const [layer, characterRoot] = [asLayer(part), asLayer(root)];
   if (!layer || !characterRoot) return { turn: 1, x: 1 };
   const ownSigns = ownMirrorSigns(layer, t);
-  // Only the parents between the body part and the character's root layer matter here. But the signs on the screen also
-  // include the body part itself, the root layer and its parents. Multiplying by their signs a second time removes
-  // them, because each sign is 1 or −1.
+  // Only the parents between the body part and the character's root layer matter here. A mirrored layer has the sign
+  // −1, others have 1, so multiplying by the same sign twice has no effect. This cancels the signs of the body part
+  // itself, and those of the root layer and its parents.
   const [x, y] = times(
     times(mirrorSignsOnScreen(layer, layers, t), ownSigns),
     mirrorSignsOnScreen(characterRoot, layers, t),

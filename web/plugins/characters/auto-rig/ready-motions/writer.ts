@@ -101,15 +101,14 @@ export class MotionWriter {
     const layer = target as unknown as Layer;
     const list = Anim.sorted(layer, prop);
     const staticValue = target[prop as "pos" | "scale" | "rotation"];
-    // At `t0`, the character may be in the middle of another motion, such as a step. If the new motion ended with the
-    // pose of this moment, the character would stay in the middle of the step. So it ends with the pose that the
-    // character has without any motion (`restOf`).
-    const base = Anim._copy(
+    // At `t0`, the character may be in the middle of another motion, such as a step. The new motion must not return
+    // to the value of this moment, or the character would stay in the middle of the step.
+    const valueAtRest = Anim._copy(
       list.length ? (restOf(list, t0) ?? Anim.valueRaw(layer, prop, t0)!) : staticValue,
     );
     if (list.length) target.keys[prop] = list.filter(({ t }) => t < t0 - halfFrame || t > t1 + halfFrame);
-    this.#bases.set(id, base);
-    return base;
+    this.#bases.set(id, valueAtRest);
+    return valueAtRest;
   }
 
   /**
