@@ -75,7 +75,7 @@ function planFor(
   const tracks = tracksOf(held);
 
   const moveKeysTo = (to: readonly number[]) => {
-    const { timeBefore, frameBefore } = undoStretch(times, to);
+    const { timeBefore, frameBefore } = timesBeforeStretch(times, to);
     for (const { layer, prop, places, before } of tracks) {
       for (const [n, i] of places.entries()) {
         const v = to === times ? before[n]!.v : valueOnFrame(before, n, timeBefore(to[i]!), frameBefore);

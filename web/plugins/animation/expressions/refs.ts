@@ -24,13 +24,13 @@ function visit({ expr }: Layer, ref: RefVisitor): void {
     // After the expression was copied to another project, the named layer may be missing. A name may then refer to
     // another layer with this name. But a number would refer to an arbitrary layer, so an empty id is stored, which
     // stands for no layer.
-    const layers = replaced(
+    const layers = withNewIds(
       expression.layers,
       (id, call) => (id && ref("layer", id, "namesake")) ?? (hasNumber(call) ? "" : null),
     );
     // These are the ids of deleted layers that other layers have replaced in the expression.
-    const deleted = replaced(expression.deleted, (id) => ref("layer", id, "remembered"));
-    const comps = replaced(expression.comps, (id) => ref("comp", id));
+    const deleted = withNewIds(expression.deleted, (id) => ref("layer", id, "remembered"));
+    const comps = withNewIds(expression.comps, (id) => ref("comp", id));
     for (const [field, ids] of Object.entries({ layers, deleted, comps })) {
       if (ids) Object.assign(expression, { [field]: ids });
       else delete expression[field as "layers" | "deleted" | "comps"];

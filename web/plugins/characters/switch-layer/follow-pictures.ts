@@ -211,7 +211,7 @@ class PictureComparison {
   /** Makes the keyframe select the picture, or the one that is shown instead if the picture was deleted. */
   select(choice: Choice, picture: KnownPicture): void {
     choice.v = this.#indexShownFor(picture, this.now);
-    if (this.#existsNow(picture)) delete choice.deletedPicture;
+    if (this.#isThere(picture)) delete choice.deletedPicture;
     else choice.deletedPicture = picture.id;
   }
 }
