@@ -4,7 +4,10 @@
  */
 export type Shares = readonly [left: readonly number[], right: readonly number[]];
 
-/** Share of the centre on both sides, and of all surround channels of one side together. */
+/**
+ * Factor for the volume of the centre channel on each side. A surround channel gets the same factor, or half of it if
+ * two surround channels are heard on that side.
+ */
 const SHARE = Math.SQRT1_2;
 const HALF = SHARE / 2;
 

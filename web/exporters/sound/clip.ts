@@ -25,7 +25,7 @@ export class ClipSound {
   readonly #hasSteadyGain: boolean;
   /** Changes the speed of the sound. Null until it is needed. */
   #stretcher: Stretcher | null = null;
-  /** If a clip was cut and this is the sound of a later piece: the sound of the piece before it. */
+  /** If a cut has separated this sound from an earlier one, with which it was one clip: the earlier sound. */
   #soundBeforeCut: ClipSound | undefined;
 
   constructor(
@@ -56,9 +56,8 @@ export class ClipSound {
   }
 
   /**
-   * If one of the earlier sounds was separated from this one by a cut, makes both sound as if they were still one clip.
-   * With a changed speed, each would otherwise be stretched by itself. Their waves wouldn't fit together, so the cut
-   * would click. Several sounds may follow the same one. They are then exactly alike, so that they add up.
+   * If a cut has separated this sound from one of the `earlier` ones, makes both sound as if they were still one clip.
+   * If their speed is changed, their waves would otherwise not fit together, and the cut would click.
    */
   follow(earlier: readonly ClipSound[]): void {
     this.#soundBeforeCut = earlier.find((sound) => sound.#leadsTo(this));
@@ -75,7 +74,7 @@ export class ClipSound {
     );
   }
 
-  /** Returns a stretcher that goes on where this sound has ended. */
+  /** Returns a copy of the stretcher, with which a later sound can continue this one. Several sounds may do so. */
   private continuation(): Stretcher | undefined {
     return this.#stretcher?.copy();
   }
@@ -99,8 +98,8 @@ export class ClipSound {
     const { l: layer } = this.source;
     if (!this.isStretched) return files.read(layer, this.#fileStart + first, length);
     this.#stretcher ??= this.#soundBeforeCut?.continuation() ?? null;
-    // The sound before the cut is no longer needed. With thousands of cuts, each sound would otherwise keep all earlier
-    // ones in memory.
+    // Forget the sound before the cut. After thousands of cuts, each sound would otherwise keep all earlier ones in
+    // memory.
     this.#soundBeforeCut = undefined;
     this.#stretcher ??= new Stretcher({
       rate,

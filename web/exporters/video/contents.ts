@@ -110,9 +110,10 @@ export class FilmContents {
     return next;
   }
 
+  /** Whether the encoder setting `hint` fits for at least `MIN_PART_SECONDS` from frame `i` on. */
   #lasts(i: number, hint: string): boolean {
     return [0.5, 1].every(
-      (part) => this.#hintOf(i + Math.round(part * MIN_PART_SECONDS * this.fps)) === hint,
+      (fraction) => this.#hintOf(i + Math.round(fraction * MIN_PART_SECONDS * this.fps)) === hint,
     );
   }
 }

@@ -126,7 +126,8 @@ layerTypes.add({
     if (copy.rt.dormant) {
       Object.assign(copy.data, sizeOf(source));
       restorePicture(copy, pictureToKeep(source));
-      // The copy's picture comes from the bitmap, not from a file that may change, so a save needn't wait for it.
+      // The copy's picture comes from the original's bitmap, not from a file that may change. So a save needn't wait
+      // for it.
       if (!rt.loading) copy.rt.loading = null;
       return;
     }
@@ -139,8 +140,7 @@ layerTypes.add({
       copy.rt.canvas = safeBitmap(bitmap.width, bitmap.height);
       copyPaint(bitmap, copy.rt.canvas);
     }
-    // The original's bitmap lacks its saved picture if that is still being loaded, or if the layer is in a hidden
-    // composition (`dormant`). So load the picture into the copy.
+    // `savedPicture` is only set while the original's bitmap doesn't contain this picture. So the copy must load it.
     if (savedPicture) restorePicture(copy, savedPicture, isUntouched(copy.rt));
   },
 

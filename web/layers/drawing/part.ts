@@ -18,7 +18,7 @@ function halved(picture: Picture): Bitmap {
   return settle(half);
 }
 
-/** Copies of painted parts, by how often their size was halved. Those that weren't needed yet are missing. */
+/** Smaller copies of painted parts. The key of each copy tells how often its width and height were halved. */
 const copies = new MemoryCache<Part, Map<number, Bitmap>>({
   id: "drawn-parts",
   kind: "drawing",

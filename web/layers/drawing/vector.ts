@@ -50,8 +50,8 @@ const PLACE = ["pos", "scale"] as const;
 const isPlace = (prop: string): boolean => prop === "pos" || prop === "scale";
 
 /**
- * Returns the children of the layer, whose places must be adapted when the layer's picture gets more pixels. Returns
- * null if something else depends on the number of pixels and can't be adapted, such as the result of an expression.
+ * If the layer's picture gets more pixels, the positions and scales of its children must be multiplied. Returns these
+ * children, or null if something else depends on the number of pixels, such as an expression.
  */
 function adaptableChildren(layer: Layer): Layer[] | null {
   const adapted = frameFollowers.sorted().flatMap(({ fields = [] }) => fields);
@@ -59,13 +59,13 @@ function adaptableChildren(layer: Layer): Layer[] | null {
   if (!isPlain(layer, fields, (prop) => !INDEPENDENT.includes(prop))) return null;
   const all = Project.allLayers();
   const pieces = all.filter((other) => other === layer || (layer.pieceOf && other.pieceOf === layer.pieceOf));
-  const needsAny = (other: Layer) => pieces.some(({ id }) => neededBy(other).has(id));
+  const refersToLayer = (other: Layer) => pieces.some(({ id }) => neededBy(other).has(id));
   const children = all.filter(({ parent }) => pieces.some(({ id }) => id === parent));
-  // If a clip was cut, all of its pieces have the same children, but only one piece would be enlarged. And saved
-  // motions of characters contain places relative to the parent, which can't be adapted.
+  // All pieces of a cut clip have the same children, but only one piece would be enlarged. And the saved motions of a
+  // character contain positions relative to its body parts, which can't be multiplied.
   if (children.length && (pieces.length > 1 || isFigurePart(layer))) return null;
   // Layers that use this one as their matte needn't be adapted: a matte may have any number of pixels.
-  const isFree = (other: Layer) => !needsAny({ ...other, parent: null, matte: null });
+  const isFree = (other: Layer) => !refersToLayer({ ...other, parent: null, matte: null });
   return all.every(isFree) && children.every((child) => isPlain(child, fields, isPlace)) ? children : null;
 }
 
@@ -122,7 +122,10 @@ export function enlargePicture(layer: Layer, size: Sides, t: number): number {
   return factor;
 }
 
-/** Returns a copy of the layer that `enlargePicture` has changed, and the factor; null if it would change nothing. */
+/**
+ * Like `enlargePicture`, but enlarges the picture of a copy of the layer. Returns the copy and the factor; null if the
+ * picture needn't or can't be enlarged.
+ */
 export function enlargedCopy(layer: Layer, size: Sides, t: number): { copy: Layer; factor: number } | null {
   const { factor } = enlargement(layer, size, t) ?? {};
   if (!factor) return null;

@@ -82,7 +82,7 @@ async function capture(layer: Layer, state: FreezeCapture): Promise<void> {
     console.warn("Không lấy được khung hình dừng của", name);
     const delay = RETRY_DELAY_MS * 2 ** state.failures++;
     state.retryTime = performance.now() + delay;
-    // The redrawn frame needs the picture again, which starts the next attempt.
+    // Drawing the frame again starts the next attempt to get the picture.
     setTimeout(() => redrawIfNeeded(rt), delay);
     void failedAt(Media.get(data.mediaId)?.url ?? "");
     return;

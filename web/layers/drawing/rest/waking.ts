@@ -32,7 +32,8 @@ const failed = new WeakSet<PackedBitmap>();
 let drawnAt = Number.NEGATIVE_INFINITY;
 
 /**
- * Removes the pictures from `awaited` that were unpacked or can't be unpacked, and asks for a frame that shows them.
+ * Removes pictures from `awaited` as soon as they are unpacked, or if they can't be unpacked. Then requests a new
+ * frame.
  */
 function noteArrivals(): void {
   const arrived = [...awaited.values()].filter(
