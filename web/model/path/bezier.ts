@@ -120,14 +120,13 @@ export function bez(a: PathVertex, b: PathVertex, u: number): PathPoint {
 export interface PathSplit {
   /** The new vertex, between the vertices `a` and `b`. */
   v: PathVertex;
-  /**
-   * The new vertex splits the curve from vertex `a` to vertex `b`. So that the curve keeps its shape, `a` gets this
-   * new outgoing handle, and `b` this new incoming handle.
-   */
+  /** New outgoing handle of vertex `a`, with which the curve keeps its shape. */
   a2: Pick<PathVertex, "ox" | "oy">;
+  /** New incoming handle of vertex `b`, with which the curve keeps its shape. */
   b2: Pick<PathVertex, "ix" | "iy">;
 }
 
+/** Divides the curve from vertex `a` to vertex `b` at the fraction `u` (from 0 to 1). */
 export function split(a: PathVertex, b: PathVertex, u: number): PathSplit {
   const lerp = (p: PathPoint, q: PathPoint): PathPoint => [
     p[0] + (q[0] - p[0]) * u,

@@ -130,7 +130,7 @@ export interface Companions extends Ordered {
    * be moved together with them. `all` contains all layers of their composition.
    */
   of(gathered: ReadonlySet<Layer>, all: readonly Layer[]): Iterable<Layer>;
-  /** Whether these layers are also needed by copies of the others. */
+  /** Whether the layers that `of` returns are also copied when the user copies the `gathered` layers. */
   copied?: boolean;
 }
 
@@ -254,11 +254,11 @@ export interface ProjectApi {
    */
   allComps(): (CompData & { id: string })[];
   /**
-   * Returns all compositions that belong to the document, hidden copies last. Only for work on the document as a whole,
-   * such as saving it, freeing its memory or choosing unused ids.
+   * Returns all compositions that belong to the document. Those with `comp.hidden` come last. Only for work on the
+   * document as a whole, such as saving it, freeing its memory or choosing unused ids.
    */
   storedComps(): (CompData & { id: string })[];
-  /** Returns the layers of all compositions that belong to the document, also those of hidden copies. */
+  /** Returns the layers of all compositions that belong to the document, including those with `comp.hidden`. */
   storedLayers(): Layer[];
   /** Returns the number in an id, for example 12 for "L12". */
   idNum(id: string | number): number;
@@ -379,8 +379,8 @@ export const documentUpgrades = new OrderedList<DocumentUpgrade>("Nâng cấp d�
 /** Something that moves layers in addition to their keyframes and parents, such as a path that they follow. */
 export interface PlaceSource extends Ordered {
   /**
-   * Whether an object of this kind, for example a path, moves the layer at the moment. Returns false, for example, if
-   * the layer was copied to a composition that doesn't contain its path.
+   * Whether the layer is moved by a path, bone or other object of this kind. Returns false, for example, if the layer
+   * was copied to a composition that doesn't contain its path.
    */
   holds(layer: Layer): boolean;
   /**
@@ -431,12 +431,9 @@ export const frameSources = new OrderedList<FrameSource>("Khung gốc");
 export interface Inheritance {
   /** The layer from which the keyframes were copied. */
   from: Readonly<Layer>;
-  /** Name of the property that contains the original keyframes in the layer `from`. */
+  /** Name of the original property in the layer `from`. */
   prop: string;
-  /**
-   * Name of the property that contains the copied keyframes in the layer that received them. May be another property
-   * than in the original layer.
-   */
+  /** Name of the property that has received the copies. It may differ from `prop`. */
   own: string;
   keys: Keyframe[];
 }

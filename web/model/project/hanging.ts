@@ -55,9 +55,8 @@ export function keepInPlace(
     if (isFlat(before) || isFlat(now)) return;
     const frame = mulMat(invMat(now), before);
     withAutoKey(target, t, () => {
-      // `inherited` contains movements that the layer keeps from former parents. They must be relative to the layer's
-      // present parent. If `inherited` was replaced after the call of `keepInPlace`, this is already the case.
-      // Otherwise convert the movements here.
+      // `inherited` contains movements that the layer keeps from former parents. They must be relative to its new
+      // parent. If the edit has replaced `inherited`, this is already the case.
       if (target !== layer || inherited === layer.inherited) reframeInherited(target, frame, t);
       convertValues(target, frame, place, t);
       moved?.(target);

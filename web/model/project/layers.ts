@@ -125,8 +125,8 @@ export const layers = {
   removeLayers(ids: readonly string[]): void {
     const gone = new Set(ids);
     const { comp, layers } = App.project;
-    // A switch layer chooses its pictures by their position in this composition. So pictures of types that this
-    // program doesn't know must keep their positions.
+    // This composition contains the pictures of a switch layer, which finds them by their position. So layers of types
+    // that this program doesn't know must keep their places among the others.
     if (comp.swOf) removeAside(comp, ids, allLayersIn({ comp, layers }));
     const [removed, kept] = [true, false].map((out) => layers.filter(({ id }) => gone.has(id) === out)) as [
       Layer[],

@@ -36,8 +36,8 @@ export function successorOf(clip: Layer): Layer | null {
 }
 
 /**
- * If the user edits this composition in place, returns the layer of the outer composition that shows it. Also works for
- * the compositions between the outermost and the edited one.
+ * While the user edits a nested composition in place, returns the layer that shows the composition `compId`. This can
+ * be the edited composition or one between it and the outermost one. Returns null for all others.
  */
 export function hostInPlace(compId: string | null): Layer | null {
   const { st } = Inplace;

@@ -345,8 +345,8 @@ export function recordMotion(
     isApart && carriers.every(({ clip, isParent }) => isParent && !isDriven(clip, MOVING_PROPS));
   const inherit = canInherit ? inheritMoves(layer, t) : null;
   return (target) => {
-    // If no former parent was animated, the layer has no movement to repeat. If an expression or a sound also moves
-    // the layer, stop here: `repeatMovement` would wrongly add keyframes for this movement.
+    // If no former parent was animated, there is no movement to repeat. An expression or a sound may still move the
+    // layer itself, and `repeatMovement` would wrongly add keyframes for this. So stop here.
     if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(target, time))) return;
     // The movements of the former parents can be stored in the layer's field `inherited`. A copy of the layer gets
     // normal keyframes instead.

@@ -51,7 +51,8 @@ export const keptSections = (): object =>
   unknownSections.mark === App.project.mark ? unknownSections.sections : {};
 
 /**
- * Inserts each unknown layer directly below the layer with the id `below`, or at the bottom if that layer was deleted.
+ * Inserts the layers `aside`, whose types this program doesn't know. Each one is inserted directly below the layer
+ * whose id is in its field `below`: at the top if this field is null, or at the bottom if the layer above was deleted.
  */
 function merge<T extends { id: string }>(
   layers: readonly T[],
@@ -78,16 +79,17 @@ export const allLayersIn = ({ comp, layers }: CompData): readonly Layer[] =>
   comp.aside?.length ? merge(layers, comp.aside, (layer) => layer as Layer) : layers;
 
 /**
- * Removes layers from `comp.aside`, which contains the layers of unknown types. Those that were directly below a
- * removed layer keep their place.
+ * Removes layers from `comp.aside`, which contains the layers of unknown types. The remaining ones may have lost the
+ * layer above them, whose id is in their field `below`, so this field is updated. `before`: all layers before the
+ * removal.
  */
 export function removeAside(comp: Composition, ids: readonly string[], before: readonly Layer[]): void {
   if (!comp.aside) return;
-  const left = before.filter(({ id }) => !ids.includes(id));
+  const remaining = before.filter(({ id }) => !ids.includes(id));
   comp.aside = comp.aside
     .filter(({ layer }) => !ids.includes(layer.id))
     .map(({ layer }) => ({
       layer,
-      below: left[left.findIndex(({ id }) => id === layer.id) - 1]?.id ?? null,
+      below: remaining[remaining.findIndex(({ id }) => id === layer.id) - 1]?.id ?? null,
     }));
 }
