@@ -5,8 +5,8 @@
 export type Shares = readonly [left: readonly number[], right: readonly number[]];
 
 /**
- * How loud the centre channel is on the left and on the right. A single surround channel is just as loud; two on the
- * same side get half of it each.
+ * Factor for the volume of the centre channel on each side. A surround channel gets the same factor, or half of it if
+ * two surround channels are heard on that side.
  */
 const SHARE = Math.SQRT1_2;
 const HALF = SHARE / 2;

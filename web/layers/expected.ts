@@ -72,15 +72,15 @@ export function expectedLayers(isWanted: (rt: LayerRuntime, layer?: Layer) => bo
     if (isWanted(rt, layer) && (!known || seconds < known.seconds)) found.set(rt, { rt, seconds, layer });
   };
   const { layers, comp } = Inplace.hostData();
-  // For each layer that shows one picture at a time: when it will show each of its pictures.
   const switchTimes = new Map<Place["above"], Map<Layer, number> | null>();
   const showable = new Map<Place["layers"], (layer: Layer) => boolean>();
-  walkWithin({ layers, t: Inplace.hostTime() }, 0, (layer, { t, above, layers: beside }, outer: number) => {
+  walkWithin({ layers, t: Inplace.hostTime() }, 0, (layer, { t, above, layers: all }, hostWait: number) => {
     if (above && !switchTimes.has(above)) switchTimes.set(above, switchedPictures(above));
     const pictures = above && switchTimes.get(above);
-    const own = pictures ? (pictures.get(layer) ?? comp.duration) : secondsUntil(layer, t, comp.duration);
-    if (!showable.has(beside)) showable.set(beside, findShowable(beside));
-    const seconds = Math.max(outer, showable.get(beside)!(layer) ? own : comp.duration);
+    const ownWait = pictures ? (pictures.get(layer) ?? comp.duration) : secondsUntil(layer, t, comp.duration);
+    if (!showable.has(all)) showable.set(all, findShowable(all));
+    // A layer in a nested composition is only visible while the layer around this composition is visible too.
+    const seconds = Math.max(hostWait, showable.get(all)!(layer) ? ownWait : comp.duration);
     add(layer.rt, seconds, layer);
     return seconds;
   });

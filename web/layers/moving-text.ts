@@ -27,7 +27,7 @@ const RIGHT_TO_LEFT = /[\u0590-\u08ff\u200e\u200f\u202a-\u202e\u2066-\u2069\ufb1
 /** A line of text, or some words of a long line. */
 interface LinePart {
   text: string;
-  /** Horizontal centre of these words. */
+  /** Horizontal centre of `text`. */
   x: number;
   baseline: number;
 }

@@ -58,7 +58,7 @@ const ACCENT_HEIGHT = 0.35;
 
 let measuringContext: CanvasRenderingContext2D | null = null;
 
-/** The times of a clip at which its place is compared, as fractions of its duration. */
+/** To find out whether a text moves, its position is compared at these times, as fractions of its duration. */
 const COMPARED_TIMES = [0, 0.3, 0.6, 0.99];
 
 /**

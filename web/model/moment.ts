@@ -74,10 +74,9 @@ function frameTimesAround(clips: readonly Layer[], t: number): number[] {
 }
 
 /**
- * Call this before a layer gets another parent or bone. The layer's picture can be kept exactly in place at one time
- * only, and this function chooses that time: the playhead's, or the nearest one at which any piece of the layer, or
- * something attached to it, is visible. Avoids times at which a parent is scaled to zero, because no position can be
- * computed then.
+ * Call this before a layer gets another parent or bone. Returns the one time at which its picture can be kept exactly
+ * in place. This is the playhead's time, or the nearest time at which the layer or something attached to it is visible.
+ * Avoids times at which a parent is scaled to zero, because no position can be computed then.
  */
 export function placeMoment(child: Layer, parent: Layer | null = null): number {
   const { parentMatrix, childMatrix } = App.Renderer;

@@ -110,23 +110,24 @@ export function redirectRefs(gone: readonly Layer[], kept: readonly Layer[]): vo
  * contain all parts of a clip, so they stay unchanged.
  */
 export function referToShownPieces(layers: readonly Layer[] = App.project.layers): void {
-  // This code runs after every edit. To save time, `clips` contains the parts of each cut clip, collected only once.
-  const pieces = new Map<string, Layer>();
-  const clips = new Map<string, Layer[]>();
+  // Both maps are created only once, because this code runs after every edit: the parts of all cut clips by their ids,
+  // and the parts of each single clip by its `pieceOf`.
+  const partsById = new Map<string, Layer>();
+  const partsByClip = new Map<string, Layer[]>();
   for (const layer of layers) {
     if (!layer.pieceOf) continue;
-    pieces.set(layer.id, layer);
-    const clip = clips.get(layer.pieceOf);
+    partsById.set(layer.id, layer);
+    const clip = partsByClip.get(layer.pieceOf);
     if (clip) clip.push(layer);
-    else clips.set(layer.pieceOf, [layer]);
+    else partsByClip.set(layer.pieceOf, [layer]);
   }
-  if (!pieces.size) return;
-  let referringLayer = layers[0]!;
+  if (!partsById.size) return;
+  let user = layers[0]!;
   const visit: RefVisitor = (kind, id) => {
-    const piece = kind === "layer" ? pieces.get(id) : undefined;
-    const shown = piece && pieceAt(piece, referringLayer.start, clips.get(piece.pieceOf!));
-    // A layer may refer to another piece of its own clip, for example as its matte, but never to itself.
-    return shown && shown !== referringLayer ? shown.id : id;
+    const piece = kind === "layer" ? partsById.get(id) : undefined;
+    const shown = piece && pieceAt(piece, user.start, partsByClip.get(piece.pieceOf!));
+    // One piece may use another piece of the same clip, for example as its matte, but never itself.
+    return shown && shown !== user ? shown.id : id;
   };
   for (const layer of layers) {
     referringLayer = layer;

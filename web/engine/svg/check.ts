@@ -14,7 +14,7 @@ export async function isEndlessPicture(file: Blob | undefined, type = file?.type
     const answer = file.size > MAX_SIZE_IN_PAGE ? await isEndlessInWorker(file) : undefined;
     return answer ?? isEndless(new Uint8Array(await file.arrayBuffer()));
   } catch {
-    // Browsers can't draw a file that can't be read, so it can't block the page either.
+    // The file can't be read. So the browser can't draw it, and it can't block the page.
     return false;
   }
 }

@@ -18,11 +18,12 @@ import {
 const TIME = { copy: 12, draw: 6, mask: 2400, clip: 190 };
 /** A pattern is drawn once and then repeated, so its shapes take less time by this factor. */
 const PATTERN_SPEEDUP = 100;
-/** Pictures that take more microseconds than this are refused if nested elements are the reason. */
+/** Nested pictures that take more microseconds than this are refused. */
 const MAX_TIME = 20_000_000;
 /**
- * Nested elements count as the reason if the picture takes more than this many times longer than if each element of its
- * file were shown only once. A sheet with thousands of icons takes less, even if all icons are copies of one icon.
+ * A picture counts as nested if showing it takes more than this many times as long as showing each element of its file
+ * only once. A sheet with thousands of icons doesn't count as nested, even if all icons are copies of one with a
+ * shadow.
  */
 const MAX_GROWTH = 10;
 
@@ -40,14 +41,11 @@ const ROLES: Partial<Record<string, Role>> = {
 };
 
 /**
- * Returns the microseconds that a mask or clipping path takes for each shape to which it is applied, whatever it
- * contains.
+ * Returns the microseconds for applying a mask or clipping path to one shape, without the time for drawing its content.
  */
 const timeFor = (role: Role | undefined): number => (role === "mask" || role === "clip" ? TIME[role] : 0);
 
-/**
- * What the browser must do to show an element of an SVG file. Parts that are shown several times are counted each time.
- */
+/** Everything that an element shows. Parts that are shown several times are counted each time. */
 interface Total {
   /** Number of shapes that the browser creates, copies included. */
   shapes: number;
@@ -58,7 +56,7 @@ interface Total {
   patterns: number;
 }
 
-const nothing = (): Total => ({ shapes: 0, corners: 0, time: 0, patterns: 0 });
+const emptyTotal = (): Total => ({ shapes: 0, corners: 0, time: 0, patterns: 0 });
 
 function add(sum: Total, { shapes, corners, time, patterns }: Total): void {
   sum.shapes += shapes;
@@ -67,17 +65,17 @@ function add(sum: Total, { shapes, corners, time, patterns }: Total): void {
   sum.patterns += patterns;
 }
 
-/**
- * An element that refers to other elements, or to which others can refer, together with the simple elements inside it.
- */
+/** An element that can show other elements or be shown by them. The simple elements inside it are counted with it. */
 class Group {
-  readonly own = nothing();
+  /** Counts this element and the simple elements inside it. */
+  readonly own = emptyTotal();
+  /** Elements inside this one that have a `Group` of their own. */
   readonly inside: Group[] = [];
   /** Ids of other elements of which this element shows a copy. */
   readonly copied: string[] = [];
   /** Ids of patterns, markers, masks and so on that this element uses. */
   readonly used: string[] = [];
-  /** What this element shows in total; undefined until it was counted. */
+  /** Counts everything that this element shows, including copies of other elements. Undefined until it was counted. */
   total: Total | undefined;
 
   constructor(readonly role: Role) {}
@@ -189,7 +187,7 @@ class Picture {
   private loading = 0;
   /** Number of elements in the file. */
   private elements = 0;
-  /** Microseconds for loading and drawing the embedded pictures if each of their elements were drawn only once. */
+  /** Microseconds for loading and drawing all embedded pictures if each element in their files were drawn only once. */
   private embeddedWithoutRepeats = 0;
   private readonly usedIds = new Set<string>();
 
@@ -212,16 +210,13 @@ class Picture {
     }
   }
 
-  /**
-   * Adds an element, with its drawing time and the corners of its path, to what the file shows. Returns the group to
-   * which the elements inside it belong.
-   */
+  /** Counts one element of the file. Returns the group to which the elements inside it are added. */
   private read({ name, attributes }: Tag, parent: Group): Group {
     const role = ROLES[name] ?? "plain";
     const used = [...(this.styles.get("*") ?? []), ...(this.styles.get(name) ?? [])];
     const copied: string[] = [];
     const ids: string[] = [];
-    const own = { ...nothing(), shapes: 1, time: TIME.draw };
+    const own = { ...emptyTotal(), shapes: 1, time: TIME.draw };
     for (const [attribute, raw] of this.relevant.test(attributes) ? attributesOf(attributes) : []) {
       const value = withoutReferences(raw, this.entities).trim();
       if (attribute === "id") ids.push(value);
@@ -264,8 +259,7 @@ class Picture {
   effort(): Effort {
     const { shapes, time, patterns } = this.total(this.root);
     const drawing = time + patterns;
-    // `withoutRepeats` is an estimate with the slowest mask of the file for each element, since any element may have
-    // it.
+    // `withoutRepeats` is an estimate: it assumes that each element has the slowest mask of the file.
     const masks = [...this.usedIds].map((id) => timeFor(this.byId.get(id)?.role));
     const mask = masks.reduce((longest, one) => Math.max(longest, one), 0);
     const withoutRepeats = this.elements * (TIME.copy + TIME.draw + mask) + this.embeddedWithoutRepeats;
@@ -279,10 +273,10 @@ class Picture {
    */
   private total(group: Group): Total {
     if (group.total) return group.total;
-    group.total = nothing();
+    group.total = emptyTotal();
     const sum = { ...group.own };
     for (const one of group.inside) add(sum, this.total(one));
-    for (const id of group.copied) add(sum, this.totalOf(id) ?? nothing());
+    for (const id of group.copied) add(sum, this.totalOf(id) ?? emptyTotal());
     const { shapes, corners } = sum;
     for (const id of group.used) {
       const target = this.byId.get(id);
@@ -298,9 +292,8 @@ class Picture {
   }
 
   /**
-   * Adds the time for drawing a pattern, marker, mask or clipping path (`target`) that an element uses. Elements inside
-   * this element inherit its pattern and markers. So a pattern counts for each of the `shapes` in it, and a marker for
-   * each of their `corners`.
+   * Adds the time for drawing `target`, a pattern, marker or mask that an element uses. A pattern is drawn on all
+   * `shapes` inside this element, and a marker at all their `corners`.
    */
   private addUse(sum: Total, target: Group, { shapes, corners }: Pick<Total, "shapes" | "corners">): void {
     const { time, patterns } = this.total(target);

@@ -9,7 +9,7 @@ const CENTRAL_SIZE = 46;
 const CENTRAL = 0x02014b50;
 const MAX_COMMENT = 65_535;
 const READS_AT_ONCE = 64;
-/** Entry headers that are at most this many bytes apart are read together. */
+/** Each file in an archive has a header. Headers that lie within this many bytes are read together. */
 const GROUP_BYTES = 65_536;
 
 async function viewOf(source: Blob, from: number, to: number): Promise<DataView> {
@@ -100,15 +100,18 @@ async function readDirectory(source: Blob): Promise<ReturnType<typeof readCentra
   return directory;
 }
 
-/** Returns the entries whose own headers agree with the directory. */
+/**
+ * `listed` are the files that the archive lists in the directory at its end. Returns those whose own headers agree with
+ * this list.
+ */
 async function readHeaders(source: Blob, listed: readonly ListedEntry[]): Promise<ListedEntry[]> {
   const groups = groupByPosition(listed);
-  const certain = new Set<ListedEntry>();
+  const confirmed = new Set<ListedEntry>();
   for (let at = 0; at < groups.length; at += READS_AT_ONCE) {
     const some = groups.slice(at, at + READS_AT_ONCE).map((group) => readGroup(source, group));
-    for (const found of await Promise.all(some)) for (const entry of found) certain.add(entry);
+    for (const found of await Promise.all(some)) for (const entry of found) confirmed.add(entry);
   }
-  return listed.filter((entry) => certain.has(entry));
+  return listed.filter((entry) => confirmed.has(entry));
 }
 
 function reader(source: Blob, records: ZipEntryRecord[]): ZipReader {
@@ -144,9 +147,9 @@ export async function read(source: Blob): Promise<ZipReader> {
     fault = error;
     return { listed: [], isComplete: false };
   });
-  const certain = await readHeaders(source, listed);
-  if (isComplete && certain.length === listed.length) return reader(source, certain);
-  const records = await repairEntries(source, listed, certain);
+  const confirmed = await readHeaders(source, listed);
+  if (isComplete && confirmed.length === listed.length) return reader(source, confirmed);
+  const records = await repairEntries(source, listed, confirmed);
   if (!records.length) throw fault;
   return reader(source, records);
 }

@@ -7,7 +7,8 @@ import { Engine } from "../../engine/playback/api";
 const CHECK_MS = 40;
 /**
  * Longest time in milliseconds to wait for a picture to reach the recorded film. After this time the recording
- * continues anyway. The pauses between the checks are counted, not the clock: on a busy computer they are longer too.
+ * continues anyway. Only the planned pauses between the checks are counted. On a busy computer, the real pauses are
+ * longer, so the picture gets more time.
  */
 const MAX_WAIT_MS = 10_000;
 

@@ -24,7 +24,7 @@ export interface AudioSource {
 /** The left and the right channel of a sound. For a mono sound, both are the same array. */
 export type Stereo = readonly [left: Float32Array<ArrayBuffer>, right: Float32Array<ArrayBuffer>];
 
-/** What became known about the media files while their sound was read. */
+/** Tells which media files were read in which way, and which sounds are missing in the film. */
 export interface MixNotes {
   /** Names of media whose sound could not be read. */
   fails: string[];
@@ -48,7 +48,10 @@ export interface SoundPieces {
 export interface FilmMix extends SoundPieces {
   /** Number of sounds that can be heard in the film. */
   readonly sources: number;
-  /** What became known about the media files. Complete only after all pieces of the mixed sound were read. */
+  /**
+   * Tells, for example, which sounds are missing in the film. Complete only after all pieces of the mixed sound were
+   * read.
+   */
   readonly notes: MixNotes;
   /** Returns the peak level of the first `seconds` of the film, or of the whole film, as far as it was mixed. */
   peak(seconds?: number): number;

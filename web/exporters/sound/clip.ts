@@ -25,10 +25,7 @@ export class ClipSound {
   readonly #hasSteadyGain: boolean;
   /** Changes the speed of the sound. Null until it is needed. */
   #stretcher: Stretcher | null = null;
-  /**
-   * The sound before this one, if both belong to the same cut clip. Its `#stretcher` goes on with this sound, so that
-   * nobody hears the cut.
-   */
+  /** If a cut has separated this sound from an earlier one, with which it was one clip: the earlier sound. */
   #soundBeforeCut: ClipSound | undefined;
 
   constructor(
@@ -59,9 +56,8 @@ export class ClipSound {
   }
 
   /**
-   * If a cut has separated this sound from one of the `earlier` sounds, makes both sound as if they were still one
-   * clip. With a changed speed, each would otherwise be stretched by itself. Their waves wouldn't fit together, so the
-   * cut would click.
+   * If a cut has separated this sound from one of the `earlier` ones, makes both sound as if they were still one clip.
+   * If their speed is changed, their waves would otherwise not fit together, and the cut would click.
    */
   follow(earlier: readonly ClipSound[]): void {
     this.#soundBeforeCut = earlier.find((sound) => sound.#leadsTo(this));
@@ -78,10 +74,7 @@ export class ClipSound {
     );
   }
 
-  /**
-   * Returns a copy of the object that changes the speed of this sound, for a sound that continues this one. Several
-   * sounds may continue the same one, so each gets a copy of its own.
-   */
+  /** Returns a copy of the stretcher, with which a later sound can continue this one. Several sounds may do so. */
   private continuation(): Stretcher | undefined {
     return this.#stretcher?.copy();
   }
@@ -105,8 +98,8 @@ export class ClipSound {
     const { l: layer } = this.source;
     if (!this.isStretched) return files.read(layer, this.#fileStart + first, length);
     this.#stretcher ??= this.#soundBeforeCut?.continuation() ?? null;
-    // The stretcher was taken over, so the sound before the cut is no longer needed. With thousands of cuts, each sound
-    // would otherwise keep all earlier ones in memory.
+    // Forget the sound before the cut. After thousands of cuts, each sound would otherwise keep all earlier ones in
+    // memory.
     this.#soundBeforeCut = undefined;
     this.#stretcher ??= new Stretcher({
       rate,

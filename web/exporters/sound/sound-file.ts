@@ -24,10 +24,10 @@ function toStereo(channels: SoundPart["channels"]): Stereo {
   return [left, right];
 }
 
-/** Decodes a sound in blocks of `BLOCK_SECONDS`, one after the other. */
+/** Reads a sound in blocks of `BLOCK_SECONDS`, one after the other. */
 class BlockReader {
   readonly #parts: AsyncGenerator<SoundPart, void>;
-  /** Decoded pieces of the sound that the next block needs too. */
+  /** Decoded parts of the sound that belong to the next block. */
   #kept: SoundPart[] = [];
   #hasEnded = false;
 

@@ -23,10 +23,11 @@ const overlapAt = (speed: number): number => 4 * 2 ** Math.max(0, Math.ceil(Math
  */
 const MAX_SHIFT_SECONDS = 0.01;
 /**
- * In slow sound, the piece that fits best usually lies later in the original than planned, by this many seconds on
- * average. So all pieces are planned this much earlier.
+ * When a sound is slowed down, the search for a matching wave finds places that are too late in the original, by this
+ * many seconds on average. So it searches around a place that is this much earlier.
  */
 const SLOW_SOUND_LEAD_SECONDS = 0.005;
+/** The search first tries only every eighth position, and then all positions around the best one. */
 const COARSE_STEP = 8;
 /** Two places of a sound are compared by every fourth sample only, which is faster and gives the same result. */
 const COMPARE_STEP = 4;
@@ -117,7 +118,10 @@ export class Stretcher {
   #nextPieceStart: number;
   /** Position of the latest piece in the original sound. Null before the first piece. */
   #lastPieceSource: number | null = null;
-  /** What the pieces that were already placed add to the next part of the stretched sound. */
+  /**
+   * The pieces overlap, so the latest ones reach beyond the samples that were already returned. This is the sum of
+   * their remaining samples, with which the next returned samples begin.
+   */
   #pieceEnds: Stereo;
 
   constructor(private readonly job: StretchJob) {
@@ -138,7 +142,7 @@ export class Stretcher {
     this.#pieceEnds = [new Float32Array(pieceSamples), new Float32Array(pieceSamples)];
   }
 
-  /** Returns another stretcher that goes on from the same moment. */
+  /** Returns a copy that continues the stretched sound from where this stretcher is now. */
   copy(): Stretcher {
     const copy = new Stretcher(this.job);
     copy.#returned = this.#returned;

@@ -110,10 +110,10 @@ export class FilmContents {
     return next;
   }
 
-  /** Whether the setting `hint` fits for so long after frame `i` that the encoder should switch to it. */
-  #isWorthwhile(i: number, hint: string): boolean {
+  /** Whether the encoder setting `hint` fits for at least `MIN_PART_SECONDS` from frame `i` on. */
+  #lasts(i: number, hint: string): boolean {
     return [0.5, 1].every(
-      (part) => this.#hintOf(i + Math.round(part * MIN_PART_SECONDS * this.fps)) === hint,
+      (fraction) => this.#hintOf(i + Math.round(fraction * MIN_PART_SECONDS * this.fps)) === hint,
     );
   }
 }

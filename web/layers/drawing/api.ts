@@ -173,8 +173,8 @@ export interface FrameFollower extends Ordered {
    */
   needsTightBitmap?(layer: Layer): boolean;
   /**
-   * Fields of layers that `enlarge` adapts, or whose values don't depend on the size of the layer's picture. Layers with
-   * other fields keep the size of their picture.
+   * Names of layer fields that `enlarge` adapts, or that don't depend on the size of the layer's picture. The picture
+   * is only enlarged if the layer has no other fields.
    */
   fields?: readonly string[];
   /**

@@ -16,26 +16,25 @@ const NOT_SELECTED = "Hãy chọn một lớp vẽ";
 const NOT_HERE = "Hàng của lớp vẽ đã chọn không có hình vẽ nào tại đầu phát";
 
 /**
- * Yields the pixels of a drawing without its strokes: those of the photo `bare`, or transparent pixels if there is no
- * photo.
+ * Yields the new pixels of a drawing whose strokes are removed: those of `photo`, or transparent ones if it is null.
  */
-function* cleared(bitmap: Bitmap, bare: Bitmap | null): Generator<PaintPiece> {
+function* cleared(bitmap: Bitmap, photo: Bitmap | null): Generator<PaintPiece> {
   const { width, height } = bitmap;
-  const box = bare ? { x0: 0, y0: 0, x1: width, y1: height } : paintWithin(bitmap);
+  const box = photo ? { x0: 0, y0: 0, x1: width, y1: height } : paintWithin(bitmap);
   if (!box) return;
-  for (const { x, y, image } of stripsOf(bare ?? bitmap, box)) {
-    if (!bare) image.data.fill(0);
+  for (const { x, y, image } of stripsOf(photo ?? bitmap, box)) {
+    if (!photo) image.data.fill(0);
     yield { x, y, after: image };
   }
 }
 
-/** Removes all paint. Of a drawing that was made from a photo, the photo `bare` remains. */
-function clear(layer: Layer, bare: Bitmap | null = null): void {
+/** Removes all paint. If the drawing was made from a photo, `photo` is this photo without paint, which remains. */
+function clear(layer: Layer, photo: Bitmap | null = null): void {
   selectShown(layer);
   const edit = Draw.begin(layer, { late: true });
   const { width, height } = edit.canvas;
   edit.erase = edit.clear = true;
-  Draw.paint(edit, { x0: 0, y0: 0, x1: width, y1: height }, cleared(edit.canvas, bare));
+  Draw.paint(edit, { x0: 0, y0: 0, x1: width, y1: height }, cleared(edit.canvas, photo));
   Draw.end(edit, "Xóa nét vẽ");
   Renderer.request();
 }
@@ -46,13 +45,13 @@ async function clearAroundPhoto({ id }: Layer): Promise<void> {
   const layer = place.exists() && App.project.openId === place.compId ? App.getLayer(id) : null;
   if (!layer || layer.locked || !hasPhoto(layer)) return;
   onlyIfWhole(() => {
-    const bare = barePhoto(layer);
-    if (!bare) {
+    const photo = barePhoto(layer);
+    if (!photo) {
       UI.toast(`Không mở được ảnh gốc của lớp vẽ "${layer.name}" — chưa xóa nét vẽ nào`, "warn");
       return;
     }
-    clear(layer, bare);
-    empty(bare);
+    clear(layer, photo);
+    empty(photo);
   });
 }
 

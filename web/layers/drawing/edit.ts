@@ -202,8 +202,8 @@ export const edits = {
     // Part of the layer's bitmap that has changed; undefined if any pixel may have changed. If the edit has changed
     // the bitmap's size, the undo step has no `rect`.
     const changedBox = step.rect ? boxAt(step.rect) : (!snap && edit.box) || undefined;
-    // `snap` is a copy of the bitmap from before the edit. Tools that work without such a copy draw the stroke on the
-    // screen themselves, so the viewer needs no new frame unless the bitmap's size has changed.
+    // If an edit has no copy of the old bitmap (`snap`), its tool has already drawn the stroke on the screen. The
+    // viewer then needs no new frame, unless the bitmap's size has changed.
     if (!snap && step.rect) App.emit("layer:pixels", { id: layer.id, box: changedBox });
     else pixelsChanged(layer, changedBox);
     return step;

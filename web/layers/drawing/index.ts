@@ -130,8 +130,8 @@ layerTypes.add({
     if (copy.rt.dormant) {
       Object.assign(copy.data, sizeOf(source));
       restorePicture(copy, pictureToKeep(source));
-      // A save waits for pictures that are still being loaded. The picture of this hidden copy comes from the
-      // original's bitmap, so no save needs to wait for it.
+      // The copy's picture comes from the original's bitmap, not from a file that may change. So a save needn't wait
+      // for it.
       if (!rt.loading) copy.rt.loading = null;
       return;
     }
@@ -145,8 +145,7 @@ layerTypes.add({
       copy.rt.canvas = safeBitmap(bitmap.width, bitmap.height);
       copyPaint(bitmap, copy.rt.canvas);
     }
-    // The original's bitmap may lack its saved picture: the picture may still be loading, or the layer may be in a
-    // hidden composition (`dormant`), where drawings have no bitmap. So load the picture into the copy.
+    // `savedPicture` is only set while the original's bitmap doesn't contain this picture. So the copy must load it.
     if (savedPicture) restorePicture(copy, savedPicture, isUntouched(copy.rt));
   },
 

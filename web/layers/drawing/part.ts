@@ -18,10 +18,7 @@ function halved(picture: Picture): Bitmap {
   return settle(half);
 }
 
-/**
- * Smaller copies of the painted parts of drawings. For each part, the number tells how often a copy's width and height
- * were halved. Each copy is made when it is first needed.
- */
+/** Smaller copies of painted parts. The key of each copy tells how often its width and height were halved. */
 const copies = new MemoryCache<Part, Map<number, Bitmap>>({
   id: "drawn-parts",
   kind: "drawing",

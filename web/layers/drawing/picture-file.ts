@@ -81,21 +81,21 @@ export class PictureFile implements SavedPicture {
 }
 
 /** The pictures of the project that is being opened, by their addresses. */
-const opened = new Map<string, PictureFile>();
+const openedPictures = new Map<string, PictureFile>();
 
 /**
  * Returns the picture at this address. While a project is being opened, drawings with the same address get the same
  * object.
  */
 export function pictureAt(address: string): PictureFile {
-  const known = opened.get(address);
+  const known = openedPictures.get(address);
   if (known) return known;
   const picture = new PictureFile(
     () => fileAt(address),
     () => asDataAddress(address),
   );
-  // Opening a project creates all its layers in one task. After this task, the list isn't needed any more.
-  if (!opened.size) queueMicrotask(() => opened.clear());
-  opened.set(address, picture);
+  // Opening a project creates all its layers in one task. After this task, `openedPictures` is no longer needed.
+  if (!openedPictures.size) queueMicrotask(() => openedPictures.clear());
+  openedPictures.set(address, picture);
   return picture;
 }

@@ -44,7 +44,10 @@ export function layerForCommands(): Layer | null {
   return selected.find(({ row }) => painted && row === painted.row) ?? selected[0] ?? null;
 }
 
-/** Returns the drawing that the layer's timeline row shows at the playhead instead of the drawing `layer`. */
+/**
+ * Returns the drawing that is visible at the playhead in the timeline row of the drawing `layer`; null if there is
+ * none.
+ */
 function shownInRow(layer: Layer): Layer | null {
   const next = layer.type === "drawing" ? shownClip(layer) : null;
   return next?.type === "drawing" ? next : null;
@@ -86,10 +89,10 @@ function distanceTo(drawing: Layer, at: Point): number {
 }
 
 /**
- * Returns the one of several selected layers that the user means by a press with a tool that changes existing
- * paint: the topmost drawing that the tool touches, or else the nearest one. Photos are only meant if no drawing is
- * selected: they often fill the frame below the drawings, and would lose their pixels to an eraser that is pressed
- * between or beside the lines.
+ * Several layers are selected, and the user presses a tool that changes existing paint. Returns the layer to change:
+ * the topmost drawing that the tool touches, or else the nearest one. Photos are only chosen if no drawing is selected:
+ * they often fill the frame below the drawings, and would lose their pixels to an eraser that is pressed between or
+ * beside the lines.
  */
 function layerAt(layers: readonly Layer[], press: PaintPress): Layer {
   const drawings = layers.filter(({ type }) => type === "drawing");

@@ -53,9 +53,8 @@ const PLACE = ["pos", "scale"] as const;
 const isPlace = (prop: string): boolean => prop === "pos" || prop === "scale";
 
 /**
- * Returns the layer's children. When the layer's picture gets more pixels, their positions and scales must be
- * multiplied. Returns null if something else depends on the number of pixels and can't be adapted, such as the result
- * of an expression.
+ * If the layer's picture gets more pixels, the positions and scales of its children must be multiplied. Returns these
+ * children, or null if something else depends on the number of pixels, such as an expression.
  */
 function adaptableChildren(layer: Layer): Layer[] | null {
   const adapted = frameFollowers.sorted().flatMap(({ fields = [] }) => fields);
@@ -63,17 +62,14 @@ function adaptableChildren(layer: Layer): Layer[] | null {
   if (!isPlain(layer, fields, (prop) => !INDEPENDENT.includes(prop))) return null;
   const all = Project.allLayers();
   const pieces = all.filter((other) => other === layer || (layer.pieceOf && other.pieceOf === layer.pieceOf));
-  const needsAnyPiece = (other: Layer) => pieces.some(({ id }) => requiredLayerIds(other).has(id));
+  const refersToLayer = (other: Layer) => pieces.some(({ id }) => neededBy(other).has(id));
   const children = all.filter(({ parent }) => pieces.some(({ id }) => id === parent));
-  // Children of a cut clip belong to all of its pieces, but only one piece would get more pixels. And saved motions
-  // of characters contain positions relative to the parent, which can't be adapted.
+  // All pieces of a cut clip have the same children, but only one piece would be enlarged. And the saved motions of a
+  // character contain positions relative to its body parts, which can't be multiplied.
   if (children.length && (pieces.length > 1 || isFigurePart(layer))) return null;
-  // Other layers may only use this one as their parent or matte. Children are adapted, and a matte works with any
-  // number of pixels.
-  const isIndependent = (other: Layer) => !needsAnyPiece({ ...other, parent: null, matte: null });
-  return all.every(isIndependent) && children.every((child) => isPlain(child, fields, isPlace))
-    ? children
-    : null;
+  // Layers that use this one as their matte needn't be adapted: a matte may have any number of pixels.
+  const isFree = (other: Layer) => !refersToLayer({ ...other, parent: null, matte: null });
+  return all.every(isFree) && children.every((child) => isPlain(child, fields, isPlace)) ? children : null;
 }
 
 function multiplyPlace(child: Layer, factor: number): void {
@@ -131,8 +127,8 @@ export function enlargePicture(layer: Layer, size: Sides, t: number): number {
 }
 
 /**
- * Does the same as `enlargePicture`, but to a copy of the layer. Returns this copy and the factor by which the
- * picture must be enlarged, or null if it needn't or can't be enlarged.
+ * Like `enlargePicture`, but enlarges the picture of a copy of the layer. Returns the copy and the factor; null if the
+ * picture needn't or can't be enlarged.
  */
 export function enlargedCopy(layer: Layer, size: Sides, t: number): { copy: Layer; factor: number } | null {
   const { factor } = enlargement(layer, size, t) ?? {};

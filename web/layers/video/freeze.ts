@@ -85,7 +85,7 @@ async function capture(layer: Layer, state: FreezeCapture): Promise<void> {
     console.warn("Không lấy được khung hình dừng của", name);
     const delay = RETRY_DELAY_MS * 2 ** state.failures++;
     state.retryTime = performance.now() + delay;
-    // After the delay, the frame is drawn again. It needs the picture, so the program tries again to capture it.
+    // Drawing the frame again starts the next attempt to get the picture.
     setTimeout(() => redrawIfNeeded(rt), delay);
     void failedAt(Media.get(data.mediaId)?.url ?? "");
     return;

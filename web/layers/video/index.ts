@@ -61,9 +61,8 @@ function previewPicture(layer: Layer, t: number): CanvasImageSource | null {
   const isFileMissing = taintsCanvas(video);
   if (!isFileMissing && !notAtPlayhead.has(video)) return null;
   const picture = previewAt(fileUrlOf(video), previewTime(layer, App.mediaTimeAt(layer, t)));
-  // "part" means that a part of the frame is still loading, so the frame is drawn again when the video has reached
-  // the playhead. If the file is missing, the preview is the best picture there is. "detail" means that no better one
-  // will come.
+  // "part": the video is still seeking, so the frame is drawn again when it has reached the playhead. "detail": the
+  // frame stays as it is, because a missing file will never load.
   if (picture) Renderer.reportMissing(isFileMissing ? "detail" : "part");
   return picture || null;
 }

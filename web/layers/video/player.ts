@@ -198,8 +198,8 @@ function reopenWhenBroken(rt: LayerRuntime, video: HTMLVideoElement, mediaId: un
     const timer = setInterval(() => {
       const inUse = rt.video === video && video.error && video.src === Media.get(mediaId as string)?.url;
       if (inUse && App.state.time === time) {
-        // The element may have failed while it was still seeking to an earlier time, and can't seek any more. So show a
-        // decoded picture for the time that it should have now.
+        // The failed video element can't seek any more. If it should show another time now, `show` decodes the picture
+        // for this time.
         show();
         return;
       }

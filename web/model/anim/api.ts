@@ -46,7 +46,7 @@ export interface LayerExpression {
   on?: boolean;
   text?: string;
   /**
-   * Ids of the layers that the names and numbers in the text mean. The keys are the calls that contain them, such as
+   * Ids of the layers to which the expression's `text` refers. The keys are the calls in the text, such as
    * `layer("Đầu")`. Missing if the text was written by a plugin or an older version, and not edited since.
    */
   layers?: Record<string, string>;

@@ -120,12 +120,13 @@ export function bez(a: PathVertex, b: PathVertex, u: number): PathPoint {
 export interface PathSplit {
   /** The new vertex. It splits the curve from vertex `a` to vertex `b` without changing its shape. */
   v: PathVertex;
-  /** The new outgoing handle of vertex `a`. */
+  /** New outgoing handle of vertex `a`, with which the curve keeps its shape. */
   a2: Pick<PathVertex, "ox" | "oy">;
-  /** The new incoming handle of vertex `b`. */
+  /** New incoming handle of vertex `b`, with which the curve keeps its shape. */
   b2: Pick<PathVertex, "ix" | "iy">;
 }
 
+/** Divides the curve from vertex `a` to vertex `b` at the fraction `u` (from 0 to 1). */
 export function split(a: PathVertex, b: PathVertex, u: number): PathSplit {
   const lerp = (p: PathPoint, q: PathPoint): PathPoint => [
     p[0] + (q[0] - p[0]) * u,

@@ -125,8 +125,8 @@ export const addMedia = {
         const layer = additionOf(item, time, { ...place(item, added.at(-1)), select: false })?.add();
         if (!layer) continue;
         added.push(layer);
-        // The next item follows after a film or picture, but begins together with a sound. The layer's real time
-        // counts, because the first clip of an empty composition starts at 0 wherever the user has dropped it.
+        // The next item begins where this film or picture ends, or together with this sound. Use the layer's real
+        // times, because the first clip of an empty composition always starts at 0.
         time = item.kind === "audio" ? layer.start : Project.layerEnd(layer);
       }
       if (added.length) App.setSelection(added.map(({ id }) => id));

@@ -130,7 +130,7 @@ export interface Companions extends Ordered {
    * be moved together with them. `all` contains all layers of their composition.
    */
   of(gathered: ReadonlySet<Layer>, all: readonly Layer[]): Iterable<Layer>;
-  /** Whether copies of the `gathered` layers also need copies of the layers that `of` returns. */
+  /** Whether the layers that `of` returns are also copied when the user copies the `gathered` layers. */
   copied?: boolean;
 }
 
@@ -257,11 +257,11 @@ export interface ProjectApi {
    */
   allComps(): (CompData & { id: string })[];
   /**
-   * Returns all compositions that belong to the document, hidden copies last. Only for work on the document as a whole,
-   * such as saving it, freeing its memory or choosing unused ids.
+   * Returns all compositions that belong to the document. Those with `comp.hidden` come last. Only for work on the
+   * document as a whole, such as saving it, freeing its memory or choosing unused ids.
    */
   storedComps(): (CompData & { id: string })[];
-  /** Returns the layers of all compositions that belong to the document, also those of hidden copies. */
+  /** Returns the layers of all compositions that belong to the document, including those with `comp.hidden`. */
   storedLayers(): Layer[];
   /** Returns the number in an id, for example 12 for "L12". */
   idNum(id: string | number): number;
@@ -382,8 +382,8 @@ export const documentUpgrades = new OrderedList<DocumentUpgrade>("Nâng cấp d�
 /** Something that moves layers in addition to their keyframes and parents, such as a path that they follow. */
 export interface PlaceSource extends Ordered {
   /**
-   * Whether the layer is attached to such a path, bone or the like, and is moved by it at the moment. Returns false,
-   * for example, if the layer was copied to a composition that doesn't contain its path.
+   * Whether the layer is moved by a path, bone or other object of this kind. Returns false, for example, if the layer
+   * was copied to a composition that doesn't contain its path.
    */
   holds(layer: Layer): boolean;
   /**
@@ -434,7 +434,7 @@ export const frameSources = new OrderedList<FrameSource>("Khung gốc");
 export interface Inheritance {
   /** The layer from which the keyframes were copied. */
   from: Readonly<Layer>;
-  /** Name of the property from which the keyframes were copied. */
+  /** Name of the original property in the layer `from`. */
   prop: string;
   /** Name of the property that has received the copies. It may differ from `prop`. */
   own: string;

@@ -109,8 +109,8 @@ export const importing = {
       comp: (id) => compIds.get(id) ?? outside.comp?.(id) ?? null,
     });
     for (const data of created) App.project.comps.set(data.comp.id, data);
-    // Start hidden compositions last. They contain copies of visible drawings, which use the strokes of their
-    // originals.
+    // `startComp` loads the drawings of a composition. Hidden compositions come last, because they contain copies of
+    // visible drawings, which use the strokes of their originals.
     created
       .toSorted((a, b) => Number(a.comp.hidden ?? false) - Number(b.comp.hidden ?? false))
       .forEach(startComp);

@@ -147,7 +147,7 @@ function rememberMattes(old: readonly Layer[]): (matte: Layer) => void {
 
 interface ReplaceOptions {
   /**
-   * Whether the new layer takes over the animation of the old layer that `mainLayerOf` chooses. Default: only if this
+   * Whether the new layer moves like one of the old layers, which `mainLayerOf` chooses. Default: only if that old
    * layer has a role, such as a body part of a character.
    */
   moving?: boolean;

@@ -10,8 +10,8 @@ export const companions = {
   ): Layer[] {
     const known = new Set(all);
     const gathered = new Set(layers.filter((layer) => known.has(layer)));
-    // `companionKinds` finds the layers that must stay together with the gathered ones. An added layer may have such
-    // companions too, so repeat until no layer is added.
+    // Some layers must stay together, such as a skeleton and the layers attached to its bones. Each added layer may
+    // need further ones, so repeat until no layer is added.
     for (let before = 0; gathered.size > before; ) {
       before = gathered.size;
       companionKinds.each((entry) => {

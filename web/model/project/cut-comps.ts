@@ -12,11 +12,11 @@ import { offsetAt } from "./timing";
 declare module "../../core/records" {
   interface Composition {
     /**
-     * Set if the composition was cut together with a clip that shows it. It then only contains what lies
-     * between the times `from` and `to`. `duration` is its duration before the cut.
+     * Set if a clip that shows this composition was cut. The composition then only contains what lies between the times
+     * `from` and `to`. `duration` is its duration before the cut.
      *
-     * `whole` is the id of a hidden copy of the composition as it was before the cut. If the clip is made longer
-     * again, the layers that the cut has taken come back from this copy. Missing if the cut took no layers.
+     * `whole` is the id of a hidden copy of the composition from before the cut. If the clip is made longer again, the
+     * layers that the cut has removed are restored from this copy. Missing if the cut has removed no layers.
      */
     cut?: { from?: number; to?: number; duration: number; whole?: string };
   }
@@ -94,9 +94,8 @@ documentUpgrades.add({
 });
 
 /**
- * Cutting a clip shortens layers of the composition that it shows. The field `uncut` stores their old length, which
- * they get back when the user moves the cut. Returns this field for a new layer that is made from the given one and
- * ends together with it.
+ * Returns a copy of the field `uncut`, which contains the layer's times before a cut. A new layer that is made from
+ * this one needs the field too, to become as long as before when the user moves the cut.
  */
 export const growthOf = ({ uncut }: Layer): Pick<Layer, "uncut"> => (uncut ? { uncut: { ...uncut } } : {});
 

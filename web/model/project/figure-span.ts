@@ -52,12 +52,11 @@ function movedBy(
 }
 
 /**
- * Extends a figure of the open composition, so that it is visible during a movement from `from` to `to`. `movers` are
- * its moved body parts, or its skeleton.
+ * Makes a character visible during its whole movement from `from` to `to`. `movers` are its moved body parts, or its
+ * skeleton.
  *
  * Layers that are attached to a body part and begin or end together with it, such as the eyes of a head, are extended
- * too. A skeleton has no picture of its own. So only the pictures that are attached to it tell when the figure begins
- * and ends.
+ * too. A skeleton itself is invisible. So the pictures that are attached to it tell when the character begins and ends.
  */
 export function extendFigure(movers: readonly Layer[], from: number, to: number): void {
   const clips = movers.map((mover) => writeAlong(mover, from, to, (piece) => piece));

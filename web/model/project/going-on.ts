@@ -65,16 +65,16 @@ interface Span {
   /** Seconds by which the copied keyframes are shifted. */
   by: number;
   /**
-   * Time in the original movement, in seconds: its start or its end. At the matching time of the copy, the layer that
-   * receives the movement keeps its own value, and all copied values are shifted accordingly.
+   * Start or end of the original movement in seconds. The copied values are shifted so that the layer that receives
+   * them keeps its own value at the start or end of the copied movement.
    */
-  rest: number;
+  keepAt: number;
   fps: number;
   /** If true, the copied values are not adapted to the layer that receives them: it gets exactly the same values. */
   fixed?: boolean;
   /**
-   * Returns the value that a property would have at the time `t` without the movement that changes it then. `keys`: the
-   * keyframes of this property. Returns undefined if no movement is running at this time.
+   * Returns the value that a property would have without the ready-made motion, such as walking, that runs at time `t`.
+   * Returns undefined if no such motion runs then. `keys`: the property's keyframes.
    */
   restOf?: ContinueOptions["restOf"];
 }
@@ -82,16 +82,17 @@ interface Span {
 /**
  * Copies the keyframes of a movement from one layer (`from`) to another (`layer`), `by` seconds later. Keyframes that
  * are already there are replaced. Unless `fixed` is set, all values are shifted, so that `layer` keeps its own value at
- * the start or end of the movement (`rest`).
+ * the start or end of the movement (`keepAt`).
  */
 function copyOnto(
   layer: Layer,
   { layer: from, prop, keys }: MovedProperty,
-  { by, rest, fps, fixed, restOf, ...span }: Span,
+  { by, keepAt, fps, fixed, restOf, ...span }: Span,
 ): Omit<CopiedKeyframe, "clip">[] {
   const half = 0.5 / util.fpsOf(fps);
-  const sourceValue = Anim.valueRaw(from, prop, rest);
-  const targetPose = restOf?.(Anim.sorted(layer, prop), rest + by) ?? Anim.valueRaw(layer, prop, rest + by);
+  const sourceValue = Anim.valueRaw(from, prop, keepAt);
+  const targetPose =
+    restOf?.(Anim.sorted(layer, prop), keepAt + by) ?? Anim.valueRaw(layer, prop, keepAt + by);
   const targetValue = fixed ? sourceValue : targetPose;
   const copies = keys.map((key) => ({
     ...util.clone(key),
@@ -131,17 +132,17 @@ interface ContinueOptions {
    */
   fixed?(prop: string): boolean;
   /**
-   * Returns the value that a property would have at the time `t` without the movement that changes it then. `keys`: the
-   * keyframes of this property. Returns undefined if no movement is running at this time.
+   * Returns the value that a property would have without the ready-made motion, such as walking, that runs at time `t`.
+   * Returns undefined if no such motion runs then. `keys`: the property's keyframes.
    */
   restOf?(keys: readonly Keyframe[], t: number): PropValue | undefined;
 }
 
 /**
- * Copies a movement to `clip`, a later part of a clip that was cut.
+ * Copies movements to `clip`, a later part of a cut clip.
  *
- * The clip shows a nested composition. After the cut, each part shows its own copy of this composition. `layers` are
- * the layers of the copy that `clip` shows.
+ * Each part of the clip shows its own copy of the same nested composition. `layers` are the layers of the copy that
+ * `clip` shows.
  */
 function copyToLaterPart(
   clip: Layer,
@@ -172,28 +173,27 @@ export function continueMovement(
   if (!home || !outer || !keys.size) return [];
   const { from, to } = spanOf(keys);
   const movements = movedProperties(home.layers, keys);
-  const made: CopiedKeyframe[] = [];
+  const copies: CopiedKeyframe[] = [];
   for (let clip = successorOf(host); clip; clip = successorOf(clip)) {
-    const begins = timeInside([host], clip.start);
-    if (begins > (end ?? to) - TOLERANCE) break;
-    const there = compIn(clip);
-    if (!there || there.comp === home.comp || without?.(clip)) continue;
-    const { fps } = there.comp;
+    const clipStart = timeInside([host], clip.start);
+    if (clipStart > (end ?? to) - TOLERANCE) break;
+    const laterComp = compIn(clip);
+    if (!laterComp || laterComp.comp === home.comp || without?.(clip)) continue;
+    const { fps } = laterComp.comp;
     const by = util.exactTime(timeInside([clip], timeAround([host], from, outer.fps)) - from, fps);
-    // At the time `rest`, the copied values must equal the present values of the layers in `clip`. If the movement ends
-    // before `clip` begins, the picture in `clip` must not change, so `rest` is the end of the movement. Otherwise
-    // `rest` is the start of the movement.
-    const span = { from, to, by, fps, restOf, rest: to <= begins ? to : from };
-    made.push(
-      ...copyToLaterPart(clip, there.layers, movements, (prop) => ({ ...span, fixed: fixed?.(prop) })),
+    // Usually the layers keep their own values at the start of the copied movement. But if the movement ends before
+    // `clip` begins, the picture in `clip` must not change, so they keep their values at its end.
+    const span = { from, to, by, fps, restOf, keepAt: to <= clipStart ? to : from };
+    copies.push(
+      ...copyToLaterPart(clip, laterComp.layers, movements, (prop) => ({ ...span, fixed: fixed?.(prop) })),
     );
-    if (end === undefined) lengthen(there.comp.id, to + by, { host: clip });
+    if (end === undefined) lengthen(laterComp.comp.id, to + by, { host: clip });
   }
   // If the movement begins after the end of `host`, the first part of the cut clip, it is only visible in later parts.
   // So delete its keyframes in the first part.
-  if (end === undefined && made.length && from > timeInside([host], Project.layerEnd(host)) - TOLERANCE)
+  if (end === undefined && copies.length && from > timeInside([host], Project.layerEnd(host)) - TOLERANCE)
     deleteKeys(movements, keys);
-  return made;
+  return copies;
 }
 
 /**
@@ -207,7 +207,7 @@ export function continueOnPieces(
   end: number,
 ): CopiedKeyframe[] {
   const { to } = spanOf(keys);
-  const made: CopiedKeyframe[] = [];
+  const copies: CopiedKeyframe[] = [];
   for (const movement of movedProperties(layers, keys)) {
     for (
       let clip = successorOf(movement.layer);
@@ -219,9 +219,9 @@ export function continueOnPieces(
       if (clip.keys[movement.prop]?.some((key) => keys.has(key))) break;
       if (clip.start < to - TOLERANCE) continue;
       const fps = util.fpsOf(Project.getCompData(Project.compIdOf(clip))?.comp.fps);
-      const span = { ...spanOf(new Set(movement.keys)), by: 0, rest: to, fps };
-      made.push(...copyOnto(clip, movement, span).map((one) => ({ ...one, clip })));
+      const span = { ...spanOf(new Set(movement.keys)), by: 0, keepAt: to, fps };
+      copies.push(...copyOnto(clip, movement, span).map((one) => ({ ...one, clip })));
     }
   }
-  return made;
+  return copies;
 }

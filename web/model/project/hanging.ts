@@ -55,8 +55,8 @@ export function keepInPlace(
     if (isFlat(before) || isFlat(now)) return;
     const frame = mulMat(invMat(now), before);
     withAutoKey(target, t, () => {
-      // The layer may have kept movements of former parents (`inherited`). They are relative to the present parent, so
-      // they are converted here. This was already done elsewhere if `inherited` is another object than before.
+      // `inherited` contains movements that the layer keeps from former parents. They must be relative to its new
+      // parent. If the edit has replaced `inherited`, this is already the case.
       if (target !== layer || inherited === layer.inherited) reframeInherited(target, frame, t);
       convertValues(target, frame, place, t);
       moved?.(target);

@@ -20,7 +20,7 @@ export interface InheritedMove extends Pick<Layer, Value> {
   name: string;
   flipH?: boolean;
   flipV?: boolean;
-  /** Constant transform of the former parents that lay above this one and had no keyframes. */
+  /** Constant transform of this former parent's own parents, as far as they had no keyframes. */
   before: Matrix;
 }
 

@@ -125,8 +125,8 @@ export const layers = {
   removeLayers(ids: readonly string[]): void {
     const removedIds = new Set(ids);
     const { comp, layers } = App.project;
-    // If the composition holds the pictures of a switch layer (`swOf`), they are chosen by their position. So the
-    // remaining pictures must keep their order, also those of types that this program doesn't know.
+    // This composition contains the pictures of a switch layer, which finds them by their position. So layers of types
+    // that this program doesn't know must keep their places among the others.
     if (comp.swOf) removeAside(comp, ids, allLayersIn({ comp, layers }));
     const [removed, kept] = [true, false].map((out) =>
       layers.filter(({ id }) => removedIds.has(id) === out),

@@ -1,7 +1,7 @@
 /**
  * A layer can be moved by a parent layer, by the bone of a skeleton (`frameSources`) or by a path (`placeSources`).
- * This code calls them the layer's carriers. The functions here keep layers in place, or moving as before, when an edit
- * detaches them from their carriers, deletes these or moves layers to another composition.
+ * This code calls them the layer's carriers. The functions here keep a layer in place, or moving as before, when it
+ * loses a carrier: the layer is detached, the carrier is deleted, or one of them moves to another composition.
  */
 
 import { App } from "../../core/app";

@@ -36,8 +36,8 @@ export function successorOf(clip: Layer): Layer | null {
 }
 
 /**
- * The user can edit a nested composition while the viewer shows the outermost one. Returns the layer that shows the
- * composition `compId` there, if this is the edited composition or one of those around it.
+ * While the user edits a nested composition in place, returns the layer that shows the composition `compId`. This can
+ * be the edited composition or one between it and the outermost one. Returns null for all others.
  */
 export function hostInPlace(compId: string | null): Layer | null {
   const { st } = Inplace;

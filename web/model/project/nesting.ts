@@ -47,8 +47,8 @@ function addReached(
 export const compsWithin = (ids: readonly string[]): Set<string> => addReached(new Set(ids), hostedBy);
 
 /**
- * Cutting a clip may leave a copy of the clip in a hidden composition. For each composition that such a copy shows (the
- * key), the result tells which hidden composition contains the copy.
+ * Returns the compositions that are nested directly in hidden ones. Keys: ids of the nested compositions. Values: ids
+ * of the hidden compositions around them.
  */
 function hiddenHosts(): Map<string | null | undefined, string> {
   const hidden = Project.storedComps().filter(({ comp }) => comp.hidden);

@@ -23,15 +23,14 @@ const isShared = (layer: Layer, id: string): boolean =>
 
 /**
  * Gives the layer its own copy of a nested composition that other layers also use. Returns the composition. `hidden`:
- * whether the layer is in a hidden composition, which keeps what a cut has removed.
+ * whether the layer is in a hidden composition.
  */
 export function ownComp(layer: Layer, hidden = false): CompData | null {
   const id = cutInside(layer);
   if (!id) return null;
   if (isShared(layer, id)) {
-    // The layer may refer to layers inside the nested composition. So let `copyLayers` copy the layer together with the
-    // composition: the copied layer then refers to the copied composition. Afterwards, the original layer takes over
-    // all fields of its copy.
+    // The layer may refer to layers inside the nested composition. `copyLayers` changes these references only in copies
+    // of the layer. So copy the layer together with the composition, and then take over the fields of the copied layer.
     const [copy] = Project.copyLayers([layer], { comps: [id], hidden });
     remapRefs([copy!], { layer: (one) => (one === copy!.id ? layer.id : one) });
     if (layer.origin) copy!.origin = layer.origin;
@@ -53,8 +52,8 @@ const compsShowing = (layer: Layer, id: string): CompData[] =>
  * compositions may refer to layers in the nested one, for example to link their movements. These references are changed
  * to the layers of the copy.
  *
- * `hiddenAround`: only given if the layer is in a hidden composition, which keeps what a cut has removed. Contains all
- * hidden compositions in which the layer is nested.
+ * `hiddenAround`: only set if `layer` is in a hidden composition. Contains this composition and the hidden ones around
+ * it.
  */
 export function ownCompWithReferences(layer: Layer, hiddenAround?: readonly CompData[]): CompData | null {
   const before = Project.getCompData(cutInside(layer));
@@ -83,9 +82,8 @@ const lacksLayers = ({ comp, layers }: CompData, time: number): boolean =>
   });
 
 /**
- * When a clip is cut, the nested compositions that are visible at the cut are cut too. `data` is a hidden copy that
- * must stay as it is, so its layers get their own copies of these nested compositions. `around`: the hidden
- * compositions in which `data` is nested.
+ * `data` is a hidden copy of a composition that is about to be cut, and must stay uncut itself. The cut also changes
+ * the nested compositions that are visible at this time. So the layers of `data` get their own copies of them.
  */
 function copyCutComps(data: CompData, { from, to }: Span, around: readonly CompData[]): void {
   const { fps } = data.comp;

@@ -345,9 +345,8 @@ export function recordMotion(
     isApart && carriers.every(({ clip, isParent }) => isParent && !isDriven(clip, MOVING_PROPS));
   const inherit = canInherit ? inheritMoves(layer, t) : null;
   return (target) => {
-    // If no former parent was animated, the layer needs no keyframes to go on moving like them. If it still appears
-    // elsewhere at some time, an expression or a sound moves it, and `repeatMovement` would wrongly add keyframes for
-    // that.
+    // If no former parent was animated, there is no movement to repeat. An expression or a sound may still move the
+    // layer itself, and `repeatMovement` would wrongly add keyframes for this. So stop here.
     if (!carriers.some(isMoved) && times.some((time) => isShownElsewhere(target, time))) return;
     // The movements of the former parents can be stored in the layer's field `inherited`. A copy of the layer gets
     // normal keyframes instead.

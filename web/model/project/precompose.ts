@@ -34,8 +34,8 @@ function staysInPlace(part: Layer, other: Layer, layer: Layer): boolean {
  * before.
  */
 function cutLinks(inside: ReadonlySet<Layer>): void {
-  // Returns the layer to which `layer` can refer instead of `other`, its parent or matte: `other` itself if both end up
-  // in the same composition, or else another part of the same cut clip that does.
+  // Returns `other`, the parent or matte of `layer`, if both will be in the same composition. If not, another part of
+  // the same cut clip may take its place.
   const partInSameComp = (layer: Layer, other: Layer | null) => {
     const isInSameComp = (one: Layer) => inside.has(one) === inside.has(layer);
     return other && (isInSameComp(other) ? other : piecesOf(other).find(isInSameComp));
@@ -93,7 +93,8 @@ function trimToComp(clip: Layer, duration: number): void {
 function copyAcross(layer: Layer, from: string, to: string, insert: (copy: Layer) => void): Layer {
   const [moveToOldPlace] = Project.withComp(from, () => rememberPlaces([layer]));
   return Project.withComp(to, () => {
-    // The copy keeps references to layers of other compositions only if they work across compositions.
+    // The copy keeps references to layers of other compositions, except those that only work within one composition
+    // ("together"), such as a parent.
     const idAfterCopy: RefMaps["layer"] = (id, ifUncopied) =>
       App.getLayer(id) || (ifUncopied && ifUncopied !== "together") ? id : null;
     const [copy] = Project.copyLayers([layer], { outside: { layer: idAfterCopy } }) as [Layer];

@@ -33,8 +33,8 @@ import { ceilToFrame, floorToFrame } from "./timing";
 import { compIn, timeInside } from "./within";
 
 /**
- * The same yes or no question, answered for both ends of a cut composition: `from` for the time before its start, `to`
- * for the time after its end.
+ * Answers a question for both ends of a cut composition: `from` for what was cut off before its start, `to` for what
+ * was cut off after its end.
  */
 interface Sides {
   from: boolean;
@@ -42,8 +42,8 @@ interface Sides {
 }
 
 /**
- * `original` belongs to another copy of the composition. Returns whether `layer` is the same layer in this copy, or
- * shows a nested composition into which the user has moved that layer.
+ * Several copies of a cut composition exist, and `original` is a layer in another copy than `layer`. Whether both are
+ * the same layer, or `layer` shows a nested composition into which the user has moved that layer.
  */
 const standsFor = (layer: Layer, original: Layer): boolean =>
   isCounterpart(layer, original) ||
@@ -52,8 +52,8 @@ const standsFor = (layer: Layer, original: Layer): boolean =>
   );
 
 /**
- * The clip is one part of a cut clip, and its composition was cut with it. Tells for each end of the composition
- * whether another part still shows what was cut off at this end.
+ * When a clip is cut, each part shows its own copy of the composition, which is cut as well. Tells for both ends of the
+ * copy that `clip` shows whether another part still shows what was cut off there.
  */
 function otherPartsHave(clip: Layer): Sides {
   const { from, to } = limitsOf(compIn(clip)!.comp);
@@ -68,8 +68,8 @@ function otherPartsHave(clip: Layer): Sides {
  */
 function hasNewBeyond(side: keyof Sides, { comp, layers }: CompData, whole: CompData): boolean {
   const { from, to } = limitsOf(comp);
-  // Layers that the user adds as a new ending often begin on the last visible frame, because users see nothing after
-  // it.
+  // If the user gives the cut composition a new ending, its layers often begin on the last visible frame, because users
+  // see nothing after it.
   const last = floorToFrame(to - util.timeOfFrame(1), comp.fps);
   const first = ceilToFrame(from + util.timeOfFrame(1), comp.fps);
   const isBeyondCut = (layer: Layer) => {
@@ -102,7 +102,10 @@ function forgetCut(side: keyof Sides, data: CompData | null): void {
 
 const isHidden = (id: string | null): boolean => Boolean(Project.getCompData(id)?.comp.hidden);
 
-/** Inserts a restored layer (`copy`) on its old timeline row, below the layer that was above it. */
+/**
+ * Inserts `copy`, a restored layer, on its old timeline row. If this row has no layers any more, the copy is inserted
+ * below the layer that was above it in `whole`, the composition before the cut.
+ */
 function insert(copy: Layer, original: Layer, { comp, layers }: CompData, whole: CompData): void {
   copy.row = original.row;
   const beside = layers.findIndex(({ row }) => row && row === copy.row);
@@ -114,9 +117,8 @@ function insert(copy: Layer, original: Layer, { comp, layers }: CompData, whole:
 }
 
 /**
- * Layers that a cut has removed were restored: `copies` are the restored layers in the composition `data`, and
- * `originals` are the layers in its hidden copy `whole` from before the cut. If the user has deleted the parent of a
- * restored layer since, it has no parent any more. Moves such layers to where they were visible with their parents.
+ * If the user has deleted the parent of a restored layer, the layer has no parent any more. Moves such layers to where
+ * they were visible with their parents. `originals`: the same layers in `whole`, the composition before the cut.
  */
 function placeOrphans(
   copies: readonly Layer[],
@@ -139,9 +141,9 @@ const hiddenCompsIn = (layers: readonly Layer[]): string[] =>
   [...compsWithin(layers.flatMap((layer) => hostedComp(layer) ?? []))].filter(isHidden);
 
 /**
- * Each part of a cut clip shows its own copies of nested compositions. `id` is a composition from the hidden copy that
- * was made before the cut, and `home` a composition in one of the parts. Returns the composition that takes the place
- * of `id` in this part. If `id` isn't hidden, returns the composition `id` itself.
+ * Layers are restored from a hidden copy of their composition, which may contain hidden copies of nested compositions.
+ * If `id` is one of these, returns the matching nested composition of the clip part to which the composition `home`
+ * belongs. Otherwise returns the composition `id` itself.
  */
 function correspondingComp(id: string | null, home: string): CompData | null | undefined {
   if (!isHidden(id)) return Project.getCompData(id);
@@ -161,8 +163,8 @@ function correspondingComp(id: string | null, home: string): CompData | null | u
 }
 
 /**
- * Restores layers when the cut composition `data` is extended. `whole` is its hidden copy from before the cut. Copies
- * those layers from `whole` that are needed in the new time span (`now`), but weren't needed in the old one (`before`).
+ * Restores layers of a cut composition when it is extended. `whole` is the composition before the cut. Copies those of
+ * its layers that are needed between the times `now`, but weren't needed between the times `before`.
  */
 function bringBack(data: CompData, whole: CompData, before: Span, now: Span): void {
   const { layers } = data;
@@ -181,9 +183,8 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
   );
   if (!originals.length) return;
   const shownComp = (id: string | null) => correspondingComp(id, data.comp.id);
-  // Returns the id that replaces `id` in a restored layer: that of the same layer in the visible composition. If the
-  // user has deleted this layer, one with the same name may take its place ("namesake"). Otherwise the reference
-  // stays only if it may lead to another composition.
+  // Returns the id of the layer to which a restored layer must refer instead of `id`, a layer in the hidden copy. If
+  // the user has replaced a sound by one with the same name, the new sound is used.
   const layer: RefMaps["layer"] = (id, ifUncopied) => {
     const home = Project.compIdOf(id);
     if (home && !isHidden(home)) return id;
@@ -200,7 +201,7 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
   const copies = Project.copyLayers(originals, { piece: true, ...options });
   for (const [i, copy] of copies.entries()) {
     const original = originals[i]!;
-    // If other parts of the same cut clip are still in the composition, mark the restored layer as one of them.
+    // If the restored layer is a part of a cut clip, `pieceOf` connects it with the parts that are still there.
     const piece = counterpartIn(layers, original);
     if (piece?.pieceOf) copy.pieceOf = piece.pieceOf;
     makeWhole(copy, whole.comp);
@@ -233,8 +234,8 @@ function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
   if (grows.from) for (const layer of layers) if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
   Object.assign(comp.cut, grows.to && { to }, grows.from && { from });
   if (whole) {
-    // Removed layers are restored from the hidden copy `whole`. If the composition was cut several times, this copy was
-    // cut too, so extend it first.
+    // Removed layers are restored from `whole`, a hidden copy from before the cut. If the composition was cut several
+    // times, this copy was cut too, so extend it first.
     regrow(whole, { from, to }, { from: true, to: true });
     bringBack(data, whole, before, {
       from: grows.from ? from : before.from,
@@ -277,8 +278,8 @@ commitWorks.add({
   id: "regrow",
   order: 15,
   run() {
-    // Editing a nested composition in place may lengthen the clips that show it. These clips are in the outer
-    // compositions (`links`), so restore there too what a cut has removed.
+    // An edit may have made clips longer than the cut compositions that they show. If the user edits a nested
+    // composition in place, this can also happen in the compositions around it.
     const { st } = Inplace;
     for (const { layer, compId } of (st && Inplace.resolve(st.hostId, st.chain)?.links) ?? [])
       Project.withComp(compId, () => regrowInside(layer));

@@ -77,7 +77,8 @@ function wholeInside(layer: Layer, whole: CompData | null): CompData | null {
 
 /**
  * Shortens a composition to the part before the time `cut`. Layers and nested compositions that last longer are
- * shortened too. If the cut is inside a frame (because of another frame rate), that frame stays visible.
+ * shortened too. If compositions have different frame rates, the cut may lie inside a frame, which then stays visible.
+ * `whole`: a copy of the uncut composition, from which deleted layers can be restored later.
  */
 function keepBeforeCut(data: CompData | null, cut: number, whole: CompData | null): void {
   if (!data) return;

@@ -131,10 +131,11 @@ export function showAs(layer: Layer, prop: PlaceProp, goal: readonly number[], t
   changeAll(layer, prop, (value) => applyCorrection(prop, value, firstChange));
   const reached = shownPlace(layer, t)[prop];
   if (!correctionBetween(prop, reached, goal, correction)) return;
-  // `arrived` is how much of the first change has become visible. Divided by this number, the change reaches the goal.
-  const rest = firstChange.map((by, i) => {
-    const arrived = (changeBetween(start[i]!, reached[i]!) - noChange) / (by - noChange);
-    return undoChange(Math.abs(arrived) > MIN_EFFECT ? noChange + (by - noChange) / arrived : noChange, by);
+  // `visible` is the part of the first change that can be seen, for example 0.5 if an expression halves it. The whole
+  // change must then be twice as large.
+  const missingChange = firstChange.map((by, i) => {
+    const visible = (changeBetween(start[i]!, reached[i]!) - noChange) / (by - noChange);
+    return undoChange(Math.abs(visible) > MIN_EFFECT ? noChange + (by - noChange) / visible : noChange, by);
   });
-  changeAll(layer, prop, (value) => applyCorrection(prop, value, rest));
+  changeAll(layer, prop, (value) => applyCorrection(prop, value, missingChange));
 }

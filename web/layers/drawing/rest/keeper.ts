@@ -95,8 +95,9 @@ function isInUse(rt: LayerRuntime): boolean {
 }
 
 /**
- * Returns how many seconds from now the last drawings of the next scene become visible. `painted` contains the drawings
- * in the order in which they become visible. `limit`: bytes that all bitmaps may use.
+ * The next scene consists of the drawings that become visible at the next cut or shortly after it. Returns how many
+ * seconds from now the last of them becomes visible. `painted` contains the drawings in the order in which they become
+ * visible. `limit`: bytes that all bitmaps may use.
  */
 function secondsOfScene(painted: readonly ExpectedLayer[], limit: number): number {
   const nextCut = painted.find(({ seconds }) => seconds > 0)?.seconds ?? 0;

@@ -33,8 +33,8 @@ const failed = new WeakSet<PackedBitmap>();
 let drawnAt = Number.NEGATIVE_INFINITY;
 
 /**
- * Removes those pictures from `awaited` that are decompressed now or never can be, and asks for a frame that shows
- * them.
+ * Removes pictures from `awaited` as soon as they are unpacked, or if they can't be unpacked. Then requests a new
+ * frame.
  */
 function noteArrivals(): void {
   const arrived = [...awaited.values()].filter(

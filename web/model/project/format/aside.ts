@@ -51,7 +51,8 @@ export const keptSections = (): object =>
   unknownSections.mark === App.project.mark ? unknownSections.sections : {};
 
 /**
- * Inserts each unknown layer directly below the layer with the id `below`, or at the bottom if that layer was deleted.
+ * Inserts the layers `aside`, whose types this program doesn't know. Each one is inserted directly below the layer
+ * whose id is in its field `below`: at the top if this field is null, or at the bottom if the layer above was deleted.
  */
 function merge<T extends { id: string }>(
   layers: readonly T[],
@@ -78,9 +79,9 @@ export const allLayersIn = ({ comp, layers }: CompData): readonly Layer[] =>
   comp.aside?.length ? merge(layers, comp.aside, (layer) => layer as Layer) : layers;
 
 /**
- * Removes layers from `comp.aside`, which contains the layers of unknown types. The others keep their places: if the
- * layer above one of them was removed, the next remaining layer above is noted instead. `before`: all layers before
- * the removal.
+ * Removes layers from `comp.aside`, which contains the layers of unknown types. The remaining ones may have lost the
+ * layer above them, whose id is in their field `below`, so this field is updated. `before`: all layers before the
+ * removal.
  */
 export function removeAside(comp: Composition, ids: readonly string[], before: readonly Layer[]): void {
   if (!comp.aside) return;

@@ -152,7 +152,10 @@ class CompCopier {
   readonly #comps = new Map(lastComps.map((kept) => [kept.comp.id, kept]));
   #layers: ReadonlyMap<string, SavedLayer> | undefined;
 
-  /** Finds a layer of the last snapshot. The map is only needed if layers were added, deleted or moved. */
+  /**
+   * Finds a layer of the last snapshot by its id. Creates the map `#layers` only at the first call, because it is only
+   * needed if layers were added, deleted or moved.
+   */
   #lastLayer(id: string): SavedLayer | undefined {
     this.#layers ??= new Map(lastComps.flatMap(({ layers }) => layers).map((layer) => [layer.id, layer]));
     return this.#layers.get(id);
