@@ -45,9 +45,12 @@ function seekEnd(element: HTMLMediaElement): Promise<void> {
   });
 }
 
-/** The earliest time in seconds to which an element can go, if that isn't the beginning of its file. */
+/**
+ * The earliest time in seconds that an element can show. Elements that can show the beginning of their file aren't
+ * listed.
+ */
 const earliestTimes = new WeakMap<HTMLMediaElement, number>();
-/** For each element that can't go to the wanted time: this time, in seconds. */
+/** The time in seconds that an element should show now, if it can't show this time. Other elements aren't listed. */
 const unreachedTimes = new WeakMap<HTMLMediaElement, number>();
 
 /**

@@ -33,10 +33,10 @@ const indexedCopies: Copies = new Map();
 /** Copies of sounds with gaps, which are times without any sound data. In the copies, silence fills the gaps. */
 const filledCopies: Copies = new Map();
 /**
- * Copies that no new player gets: parts of recordings, and copies that a player couldn't play. Players may still use
- * them.
+ * Copies that only their present players use: copies of short parts of recordings, and copies that a player couldn't
+ * play. New players get other copies. The keys aren't used.
  */
-const otherCopies: Copies = new Map();
+const copiesForOldPlayers: Copies = new Map();
 
 /** Milliseconds after which an unused copy is deleted. */
 const KEEP_MS = 30_000;
@@ -86,7 +86,7 @@ function freeUnused(copies: Copies, addresses: ReadonlySet<string>): void {
 function freeCopies(): void {
   if (Engine.exporting) return;
   const addresses = neededAddresses();
-  const all = [indexedCopies, filledCopies, otherCopies];
+  const all = [indexedCopies, filledCopies, copiesForOldPlayers];
   for (const copies of all) freeUnused(copies, addresses);
   if (all.some(({ size }) => size)) return;
   clearInterval(checkTimer);
@@ -111,8 +111,8 @@ export function discardCopy(url: string): void {
       if (copy.ready?.url !== url) continue;
       failures.set(file, (failures.get(file) ?? 0) + 1);
       copies.delete(file);
-      // Other players may still use this copy, so it isn't deleted yet.
-      otherCopies.set(new Blob(), copy);
+      // Other players may still use this copy, so it isn't deleted yet. The empty blob only serves as a key.
+      copiesForOldPlayers.set(new Blob(), copy);
     }
 }
 
@@ -152,8 +152,8 @@ function keptCopy(
 const EXCERPT_FIRST_MS = 1000;
 
 /**
- * Finds the times of many places in a recording. Playback can start at the first places while the others are still
- * being found.
+ * Finds places in a recording at which playback can start, with their times. The first places can be used while the
+ * others are still being found.
  */
 async function findMarks(item: MediaItem, file: Blob): Promise<void> {
   const marks: SoundMark[] = [];
@@ -179,7 +179,10 @@ export const indexedCopy = (item: MediaItem, file: Blob): Promise<IndexedCopy | 
     return indexSound(file, (isUrgent) => storageFor(file, isUrgent));
   });
 
-/** Seconds before the wanted moment at which an excerpt begins. The first frames can't be decoded without earlier ones. */
+/**
+ * An excerpt begins this many seconds before the wanted moment, because the first frames can't be decoded without
+ * earlier ones.
+ */
 const LEAD_SECONDS = 1;
 
 export interface Excerpt extends IndexedCopy {
@@ -207,7 +210,11 @@ export async function excerptFrom(file: Blob, mark: SoundMark): Promise<Excerpt 
   const sound = await copyPart(file, mark).catch(() => null);
   const copy = withAddress(sound ?? {});
   if (!(sound?.copy && copy)) return null;
-  otherCopies.set(sound.copy, { done: Promise.resolve(copy), ready: copy, lastNeeded: performance.now() });
+  copiesForOldPlayers.set(sound.copy, {
+    done: Promise.resolve(copy),
+    ready: copy,
+    lastNeeded: performance.now(),
+  });
   startChecks();
   return { ...copy, begin: mark.time };
 }
@@ -231,8 +238,8 @@ export function soundLength(file: Blob): Promise<SoundLength | null> {
 }
 
 /**
- * Result for a sound in which no gaps were found. It contains no copy, so `keptCopy` doesn't keep it. If gaps are found
- * later, a copy can still be made.
+ * Result for a sound in which no gaps were found. This result isn't remembered, so a copy can still be made if gaps are
+ * found later.
  */
 const NOTHING_FOUND: IndexedSound = { end: 0, noted: 0 };
 
@@ -242,8 +249,8 @@ const NOTHING_FOUND: IndexedSound = { end: 0, noted: 0 };
  * is known to have gaps. If not, the sound is searched for gaps first.
  */
 export async function filledCopy(file: Blob, areKnown: boolean): Promise<IndexedCopy | null> {
-  // A search for gaps in this file may still be running. Wait for its end: it may have overlooked the gaps that are
-  // known now, and then the sound is copied below.
+  // If this file is just being searched for gaps, wait for the result. The search may overlook the gaps. In that case,
+  // the sound is copied below.
   if (areKnown) await knownCopy(filledCopies, file)?.done;
   return keptCopy(filledCopies, file, async () => {
     const sound = await fillGaps(file, areKnown);
@@ -260,4 +267,4 @@ export const readyFilledCopy = (file: Blob): string | null =>
 
 /** Whether this is the address of a copy in which silence fills the gaps of a sound. */
 export const isFilledCopy = (url: string): boolean =>
-  [...filledCopies.values(), ...otherCopies.values()].some(({ ready }) => ready?.url === url);
+  [...filledCopies.values(), ...copiesForOldPlayers.values()].some(({ ready }) => ready?.url === url);

@@ -109,7 +109,8 @@ export function mustAwaitCopy(element: HTMLMediaElement, target: number): boolea
   const original = unindexed(element);
   if (!original || isExactAt(element, target)) return false;
   hurry(original.file);
-  // Only long recordings need an excerpt, since the whole copy of a song is ready just as soon.
+  // Copying a long recording takes a while, so the wanted part is copied separately. A song is copied fast enough as a
+  // whole.
   if (original.file.size > MAX_SONG_BYTES) void playExcerpt(element, original.item, target);
   return true;
 }

@@ -136,8 +136,8 @@ export interface SoundGap {
   from: number;
   to: number;
   /**
-   * Earliest time to which a player can seek and then play the sound after the gap at the right moment. If the player
-   * seeks to an earlier time, this sound may come too early.
+   * Players skip the gap and then play all later sound too early. Only a seek to the time `back` or later corrects
+   * this.
    */
   back: number;
 }

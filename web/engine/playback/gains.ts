@@ -13,7 +13,10 @@ const CURVE_STEP_SECONDS = 0.01;
 /** Length of a gain curve in seconds. The next frame replaces the curve, so it only has to outlast a late frame. */
 const CURVE_SECONDS = 0.25;
 
-/** Whether the gain of the layer, or of a composition around it, is animated. */
+/**
+ * Whether the gain of a layer, or of a composition around it, is animated. `above` leads to the layers that show these
+ * compositions, from the inside out.
+ */
 function isAnimated(layer: Layer, above: NestingStep | null): boolean {
   return !hasSteadyGain(layer) || (above !== null && isAnimated(above.layer, above.above));
 }

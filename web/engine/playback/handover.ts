@@ -10,11 +10,19 @@ type Clip = readonly [Layer, ClipOccurrence];
  * end.
  */
 const MAX_SECONDS_AFTER_END = 0.15;
-/** Two pieces play the same place of a recording if their times in its file differ by less than this many seconds. */
+/**
+ * Where a recording was cut, it goes on without a gap if the times of both pieces in its file differ by less than this
+ * many seconds.
+ */
 const SAME_PLACE_SECONDS = 0.002;
-/** Two pieces are equally loud if their gains differ by less than this. Otherwise the change must be heard at the cut. */
+/**
+ * Two pieces of a recording are equally loud if their gains differ by less than this. Otherwise the change must be
+ * heard at the cut.
+ */
 const SAME_GAIN = 0.01;
-/** A player whose time is wrong by more than this many seconds doesn't continue after the end of its piece. */
+/**
+ * A player only continues after the end of its clip if its time in the file is wrong by less than this many seconds.
+ */
 const MAX_ERROR_SECONDS = 0.05;
 /** After a player has started, its sound is heard once its time has advanced by this many seconds. */
 const HEARD_AFTER_SECONDS = 0.005;
@@ -25,8 +33,8 @@ const HEARD_AFTER_SECONDS = 0.005;
 const FADED_GAIN = 0.05;
 
 /**
- * Seconds in which the sound changes from one player to the other. They play the same sound a few milliseconds apart,
- * so both at once sound hollow.
+ * Where a recording was cut, the sound changes from one player to another within this many seconds. Both play the same
+ * sound a few milliseconds apart, which sounds hollow while both are heard.
  */
 const SWITCH_SECONDS = 0.004;
 
@@ -70,17 +78,17 @@ function isHeardNow([layer, occurrence]: Clip): boolean {
 }
 
 /**
- * Where a recording was cut but goes on without a gap, the player of the first piece plays on until the player of the
- * second one is heard. Players need some milliseconds to start, and this silence would be heard as a click.
+ * Prevents clicks where a recording was cut but goes on without a gap. Players need some milliseconds to start, so the
+ * player of the first clip continues until the player of the second clip is heard.
  *
- * Returns which share of their gain the pieces on both sides of such cuts have now. The result contains no other clips.
- * A piece that has ended must play on as long as the result contains it.
+ * Returns the factors by which the gains of the clips at such cuts must be multiplied now. The result contains no other
+ * clips. A clip that has ended must play on as long as the result contains it.
  */
 export function sharesAtCuts(clips: ReadonlyMap<Layer, ClipOccurrence>): ReadonlyMap<Layer, number> {
   const shares = new Map<Layer, number>();
   for (const ended of clips) {
     if (!playsBeyondEnd(ended)) continue;
-    // Several clips may play the same recording at once. Each clip that ends passes its sound on to another clip.
+    // Several clips may play the same recording at once. When they end, a different clip continues each of them.
     const free = [...clips].filter(([layer]) => !shares.has(layer));
     const next = free.find(goesOnIn(ended));
     if (!next) continue;

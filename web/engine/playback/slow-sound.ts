@@ -18,8 +18,8 @@ const delayAt = (speed: number): number =>
   speed < 1 ? Math.min(MAX_DELAY_SECONDS, LEAD_SECONDS * (1 / speed - 1)) : 0;
 
 /**
- * Slow sound is heard late, so the last moments of a slow clip are still heard after its end. Returns for how many
- * seconds they are heard before the sound of a following clip begins.
+ * The sound of a clip in slow motion is delayed, so its last moments are heard after the clip's end. Returns how many
+ * seconds that lasts before the sound of a following clip begins.
  */
 export const secondsHeardAfterEnd = (speed: number): number =>
   Math.max(0, delayAt(speed) - startDelay(speed));

@@ -4,8 +4,9 @@ import { MAX_DEPTH } from "../../model/project/within";
 import { type DrawScope, Renderer, type RendererApi } from "./api";
 
 /**
- * Describes what is being drawn at the moment, and for what purpose. These are the values while nothing is being
- * drawn. `DrawScope` explains each field.
+ * Describes what is being drawn at the moment, and for what purpose. These are the values while nothing is being drawn.
+ * `_depth` and `_mdepth` count nested compositions and nested mattes. `isPiece`: only a part of the frame is drawn.
+ * `isBrief`: the frame is seen only for a moment. `DrawScope` tells more about each field.
  */
 export const scope = {
   _depth: 0,
