@@ -5,11 +5,11 @@ import type { ViewerApi } from "./ports";
 import type { Composition, Layer, LayerData, LayerSize } from "./records";
 
 /**
- * Makes the fields `Filled` of a definition optional, because registration gives them default values.
- *
- * Definitions describe what features add to the program, such as tools, panels and commands.
+ * What a feature passes when it registers a definition, such as a tool, a panel or a command. It may leave out the
+ * fields `WithDefault`, because registration fills in their default values.
  */
-export type Given<T, Filled extends keyof T> = Omit<T, Filled> & Partial<Pick<T, Filled>>;
+export type Given<Definition, WithDefault extends keyof Definition> = Omit<Definition, WithDefault> &
+  Partial<Pick<Definition, WithDefault>>;
 
 /** One key combination such as "Ctrl+P", or several. */
 export type KeySpec = string | string[];
@@ -542,7 +542,7 @@ export type DrawHook = (
 ) => boolean | void;
 
 export interface DrawHookPlace extends Ordered {
-  /** Returns false for layers that the hook never draws. If omitted, the hook may draw any layer. */
+  /** Returns false for layers that this draw hook never draws. If omitted, it may draw any layer. */
   needed?(layer: Layer): boolean;
 }
 

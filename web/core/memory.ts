@@ -109,10 +109,15 @@ export interface CacheDef<Key, Value> {
 export const untilReset = (clear: () => void): void =>
   void App.on("project:changed", ({ reset }) => reset && clear());
 
-/** A cached thing, such as a picture, with the values of `missing` and `look` that were passed to `keep`. */
+/**
+ * A cache entry. It contains a cached thing, such as a drawn picture, and what must be known to decide whether this
+ * thing can still be used.
+ */
 interface Kept<Value> extends Entry {
   readonly thing: Value;
+  /** What couldn't be drawn yet, for example because media were still loading. */
   readonly missing: Missing;
+  /** All values on which the picture depends. If one has changed, the picture is outdated. */
   readonly look: readonly unknown[];
 }
 

@@ -4,28 +4,28 @@
  *
  * Each pixel is a 32-bit word: red in the lowest byte, then green, blue and alpha. Drawings mostly consist of runs of
  * equal pixels and of soft edges, in which the alpha changes but the colour hardly does. So each new pixel is compared
- * with the last painted one, which is first made as transparent as the new pixel. What remains are small errors in the
- * three channels and the change of the alpha. Often, both fit into one byte.
+ * with the last painted one, which is first made as transparent as the new pixel. What remains are small differences in
+ * the three channels and the change of the alpha. Often, both fit into one byte.
  *
  * Colours are stored as browsers keep them in a canvas, multiplied by the alpha. Otherwise, the colours of almost
  * transparent pixels would contain large rounding errors.
  */
 
 /**
- * Number of combinations of colour errors from -1 to 1 in three channels. The errors are the differences between a
- * pixel's colour and that of the last painted pixel.
+ * Each pixel is compared with the last painted one. This is the number of small colour differences, in which red, green
+ * and blue each differ by -1, 0 or 1.
  */
-const SMALL_ERRORS = 27;
+const SMALL_DIFFERENCES = 27;
 
-// The first byte of a pixel tells how the pixel is stored. These are its possible values. Values below `NEW_ALPHA`
-// contain small errors and a change of the alpha by -4 to 3.
+// The first byte of a compressed pixel tells how the pixel is stored. The following constants are values of this byte.
+// A value below `NEW_ALPHA` stands for a small colour difference together with a change of the alpha by -4 to 3.
 /**
- * First byte of a pixel whose new alpha follows. The same byte contains the small errors of the colour: the number of
- * their combination, from 0 to 26, is added to this value.
+ * First byte of a pixel with a small colour difference and a very different alpha. The number of the colour difference
+ * is added to this value, and the new alpha follows.
  */
-const NEW_ALPHA = 8 * SMALL_ERRORS;
-/** This byte means that the last pixel is repeated once. The next four values mean two to five repetitions. */
-const SHORT_RUN = NEW_ALPHA + SMALL_ERRORS;
+const NEW_ALPHA = 8 * SMALL_DIFFERENCES;
+/** Repeats the last pixel once. The next four values repeat it two to five times. */
+const SHORT_RUN = NEW_ALPHA + SMALL_DIFFERENCES;
 const MAX_SHORT_RUN = 5;
 /**
  * First byte of a run in which the last pixel is repeated more than five times. The number of repetitions follows in
@@ -34,16 +34,19 @@ const MAX_SHORT_RUN = 5;
 const RUN = SHORT_RUN + MAX_SHORT_RUN;
 /** First byte of a pixel from the table of recent pixels. Its place in the table follows. */
 const RECENT = RUN + 1;
-/** First byte of a pixel with larger errors, from -16 to 15. Its alpha and these errors follow in three bytes. */
-const LARGE_ERRORS = RUN + 2;
-/** First byte of an opaque pixel whose red, green and blue follow unchanged, in three bytes. */
+/**
+ * First byte of a pixel whose red, green and blue differ from the last painted pixel by -16 to 15. The alpha and these
+ * differences follow, in three bytes.
+ */
+const LARGE_DIFFERENCES = RUN + 2;
+/** First byte of an opaque pixel. Its red, green and blue follow. */
 const OPAQUE = RUN + 3;
-/** First byte of any other pixel. Its four channels follow, a byte each. */
+/** First byte of a pixel that can't be stored in a shorter way. Its four channels follow, a byte each. */
 const PIXEL = RUN + 4;
 
 const MAX_BYTES_PER_PIXEL = 5;
 
-/** Place of a pixel in the table of the 256 most recent pixels. */
+/** Returns the place of a pixel in a table of 256 recent pixels. Equal pixels always have the same place. */
 const placeOf = (pixel: number): number => Math.imul(pixel, 0x9e3779b1) >>> 24;
 
 /**
@@ -70,13 +73,16 @@ function convert(pixel: number, table: Uint8Array): number {
 }
 
 /**
- * Returns the expected value of one channel of a new pixel: that of the last painted pixel (`ink`), converted to the
- * new pixel's alpha. `shift`: the channel's first bit. `factor`: new alpha / alpha of `ink`.
+ * Returns the value that one channel of a pixel would have with another alpha. `shift`: position of the channel's
+ * lowest bit in the pixel. `factor`: the new alpha, divided by the old one.
  */
-const expected = (ink: number, shift: number, factor: number): number =>
-  (((ink >>> shift) & 255) * factor + 0.5) | 0;
+const expected = (pixel: number, shift: number, factor: number): number =>
+  (((pixel >>> shift) & 255) * factor + 0.5) | 0;
 
-/** Memory for the result while it grows. It is kept, because allocating it takes as long as compressing a drawing. */
+/**
+ * Memory in which the bytes of a compressed drawing are collected. It is kept for the next drawing, because allocating
+ * it takes as long as compressing a drawing.
+ */
 let buffer = new Uint8Array();
 
 class Packer {
@@ -130,11 +136,11 @@ class Packer {
     const green = ((pixel >>> 8) & 255) - expected(ink, 8, factor) + 1;
     const blue = ((pixel >>> 16) & 255) - expected(ink, 16, factor) + 1;
     if (red < 0 || red > 2 || green < 0 || green > 2 || blue < 0 || blue > 2) return false;
-    const errors = 9 * red + 3 * green + blue;
+    const difference = 9 * red + 3 * green + blue;
     const change = alpha - (ink >>> 24) + 4;
-    if (change >= 0 && change < 8) this.#add(change * SMALL_ERRORS + errors);
+    if (change >= 0 && change < 8) this.#add(change * SMALL_DIFFERENCES + difference);
     else {
-      this.#add(NEW_ALPHA + errors);
+      this.#add(NEW_ALPHA + difference);
       this.#add(alpha);
     }
     return true;
@@ -148,7 +154,7 @@ class Packer {
     const green = ((pixel >>> 8) & 255) - expected(ink, 8, factor) + 16;
     const blue = ((pixel >>> 16) & 255) - expected(ink, 16, factor) + 16;
     if (red >= 0 && red < 32 && green >= 0 && green < 32 && blue >= 0 && blue < 32) {
-      this.#add(LARGE_ERRORS);
+      this.#add(LARGE_DIFFERENCES);
       this.#add(alpha);
       this.#add((red << 3) | (green >> 2));
       this.#add(((green & 3) << 5) | blue);
@@ -198,12 +204,12 @@ export function unpackPicture(bytes: Uint8Array, pixels: Uint32Array): void {
       continue;
     }
     let pixel: number;
-    if (step < SHORT_RUN || step === LARGE_ERRORS) {
+    if (step < SHORT_RUN || step === LARGE_DIFFERENCES) {
       let red: number;
       let green: number;
       let blue: number;
       let alpha: number;
-      if (step === LARGE_ERRORS) {
+      if (step === LARGE_DIFFERENCES) {
         alpha = bytes[i]!;
         const [high, low] = [bytes[i + 1]!, bytes[i + 2]!];
         i += 3;
@@ -211,11 +217,11 @@ export function unpackPicture(bytes: Uint8Array, pixels: Uint32Array): void {
         green = (((high & 7) << 2) | (low >> 5)) - 16;
         blue = (low & 31) - 16;
       } else {
-        const errors = step % SMALL_ERRORS;
-        alpha = step < NEW_ALPHA ? (ink >>> 24) + (step - errors) / SMALL_ERRORS - 4 : bytes[i++]!;
-        blue = (errors % 3) - 1;
-        green = (((errors / 3) | 0) % 3) - 1;
-        red = ((errors / 9) | 0) - 1;
+        const difference = step % SMALL_DIFFERENCES;
+        alpha = step < NEW_ALPHA ? (ink >>> 24) + (step - difference) / SMALL_DIFFERENCES - 4 : bytes[i++]!;
+        blue = (difference % 3) - 1;
+        green = (((difference / 3) | 0) % 3) - 1;
+        red = ((difference / 9) | 0) - 1;
       }
       const factor = alpha / (ink >>> 24);
       red += expected(ink, 0, factor);

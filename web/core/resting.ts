@@ -10,17 +10,16 @@ export interface BitmapOwner {
 
 declare module "./events" {
   interface Events {
-    /** The bitmap of a resting drawing, which was compressed to save memory, was unpacked and takes up memory again. */
+    /** A drawing that was compressed to save memory was decompressed, so it takes up memory again. */
     "bitmap:unpacked": undefined;
   }
 }
 
 /**
- * State of a resting drawing, whose bitmap was compressed to save memory. The owner still has the field `canvas`.
- * Reading this field ends the rest: the reader may paint on the bitmap, and the compressed pixels would then be
- * outdated.
+ * A drawing whose bitmap was compressed to save memory. Its owner still has the field `canvas`. Reading this field
+ * decompresses the bitmap for good: the reader may paint on it, and the compressed pixels would then be outdated.
  */
-interface RestingState {
+interface CompressedDrawing {
   /** Null while the pixels are still being compressed. `bitmap` is set then. */
   packed: PackedBitmap | null;
   /** The decompressed bitmap, while it is kept only for reading. */
@@ -29,19 +28,19 @@ interface RestingState {
    * The bitmap that was last decompressed for reading, while other code still uses it. The next reader gets the same
    * bitmap, so that a drawing never has two.
    */
-  last?: WeakRef<Bitmap>;
+  lastBitmap?: WeakRef<Bitmap>;
   /** When the bitmap was last read, in milliseconds of `performance.now()`. */
   lastReadAt: number;
 }
 
-/** The states of all resting drawings. */
-const restingStates = new WeakMap<BitmapOwner, RestingState>();
+/** All compressed drawings, by the object that owns the bitmap. */
+const compressedDrawings = new WeakMap<BitmapOwner, CompressedDrawing>();
 
-function bitmapOf(rest: RestingState): Bitmap {
-  if (rest.bitmap) return rest.bitmap;
-  rest.bitmap = rest.last?.deref() ?? unpackBitmap(rest.packed!);
+function bitmapOf(drawing: CompressedDrawing): Bitmap {
+  if (drawing.bitmap) return drawing.bitmap;
+  drawing.bitmap = drawing.lastBitmap?.deref() ?? unpackBitmap(drawing.packed!);
   App.emit("bitmap:unpacked");
-  return rest.bitmap;
+  return drawing.bitmap;
 }
 
 /**
@@ -49,20 +48,20 @@ function bitmapOf(rest: RestingState): Bitmap {
  * field again.
  */
 function setCanvas(owner: BitmapOwner, value: Bitmap | undefined): void {
-  restingStates.delete(owner);
+  compressedDrawings.delete(owner);
   Object.defineProperty(owner, "canvas", { value, writable: true, enumerable: true, configurable: true });
 }
 
-function endRest(owner: BitmapOwner, rest: RestingState): Bitmap {
-  const bitmap = bitmapOf(rest);
+function restoreBitmap(owner: BitmapOwner, drawing: CompressedDrawing): Bitmap {
+  const bitmap = bitmapOf(drawing);
   setCanvas(owner, bitmap);
   return bitmap;
 }
 
-function startRest(owner: BitmapOwner, rest: RestingState): void {
-  restingStates.set(owner, rest);
+function replaceBitmap(owner: BitmapOwner, drawing: CompressedDrawing): void {
+  compressedDrawings.set(owner, drawing);
   Object.defineProperty(owner, "canvas", {
-    get: () => endRest(owner, rest),
+    get: () => restoreBitmap(owner, drawing),
     set: (value: Bitmap | undefined) => setCanvas(owner, value),
     enumerable: true,
     configurable: true,
@@ -70,12 +69,12 @@ function startRest(owner: BitmapOwner, rest: RestingState): void {
 }
 
 /**
- * Call this when the owner's pixels may have changed. If other code has painted on a bitmap that was only meant for
- * reading, or that was freed but is still in use, the compressed pixels are outdated. The bitmap then stays in memory.
+ * Call this when the pixels of a drawing may have changed. If other code still has a bitmap that was decompressed only
+ * for reading, it may have painted on it. This bitmap then replaces the compressed pixels.
  */
 export function keepPainted(owner: BitmapOwner): void {
-  const rest = restingStates.get(owner);
-  if (rest?.bitmap ?? rest?.last?.deref()) endRest(owner, rest!);
+  const drawing = compressedDrawings.get(owner);
+  if (drawing?.bitmap ?? drawing?.lastBitmap?.deref()) restoreBitmap(owner, drawing!);
 }
 
 /**
@@ -83,7 +82,7 @@ export function keepPainted(owner: BitmapOwner): void {
  * bitmap.
  */
 export const layToRest = (owner: BitmapOwner, packed: PackedBitmap): void =>
-  startRest(owner, { packed, lastReadAt: Number.NEGATIVE_INFINITY });
+  replaceBitmap(owner, { packed, lastReadAt: Number.NEGATIVE_INFINITY });
 
 /**
  * Compresses the owner's bitmap with the function `pack`, which returns null if that isn't possible. If other code asks
@@ -96,12 +95,12 @@ export async function packAndRest(
   pack: (bitmap: Bitmap) => Promise<PackedBitmap | null>,
 ): Promise<boolean> {
   const bitmap = owner.canvas!;
-  const rest: RestingState = { packed: null, bitmap, lastReadAt: Number.NEGATIVE_INFINITY };
-  startRest(owner, rest);
+  const drawing: CompressedDrawing = { packed: null, bitmap, lastReadAt: Number.NEGATIVE_INFINITY };
+  replaceBitmap(owner, drawing);
   const packed = await pack(bitmap).catch(() => null);
-  if (restingStates.get(owner) !== rest) return true;
-  rest.packed = packed;
-  if (!packed) endRest(owner, rest);
+  if (compressedDrawings.get(owner) !== drawing) return true;
+  drawing.packed = packed;
+  if (!packed) restoreBitmap(owner, drawing);
   return packed !== null;
 }
 
@@ -110,34 +109,35 @@ export async function packAndRest(
  * is compressed to save memory, its bitmap is decompressed only for a while. It needn't be compressed again afterwards.
  */
 export function readBitmap(owner: BitmapOwner): Bitmap | undefined {
-  const rest = restingStates.get(owner);
-  if (!rest) return owner.canvas;
-  rest.lastReadAt = performance.now();
-  return bitmapOf(rest);
+  const drawing = compressedDrawings.get(owner);
+  if (!drawing) return owner.canvas;
+  drawing.lastReadAt = performance.now();
+  return bitmapOf(drawing);
 }
 
 /** Lets the browser free a bitmap that was decompressed only for reading, as soon as no other code uses it. */
 export function releaseBitmap(owner: BitmapOwner): void {
-  const rest = restingStates.get(owner);
-  if (!rest?.packed || !rest.bitmap) return;
-  rest.last = new WeakRef(rest.bitmap);
-  rest.bitmap = undefined;
+  const drawing = compressedDrawings.get(owner);
+  if (!drawing?.packed || !drawing.bitmap) return;
+  drawing.lastBitmap = new WeakRef(drawing.bitmap);
+  drawing.bitmap = undefined;
 }
 
 /** If the bitmap of a drawing was compressed to save memory, returns the compressed pixels; otherwise null. */
-export const packedOf = (owner: BitmapOwner): PackedBitmap | null => restingStates.get(owner)?.packed ?? null;
+export const packedOf = (owner: BitmapOwner): PackedBitmap | null =>
+  compressedDrawings.get(owner)?.packed ?? null;
 
 /** Returns the bitmap if it is in memory and not compressed. The caller may read the bitmap, but not paint on it. */
 export function bitmapInMemory(owner: BitmapOwner): Bitmap | undefined {
-  const rest = restingStates.get(owner);
-  return rest ? rest.bitmap : owner.canvas;
+  const drawing = compressedDrawings.get(owner);
+  return drawing ? drawing.bitmap : owner.canvas;
 }
 
 /** Returns the size of the owner's bitmap, without decompressing the bitmap. */
 export const bitmapSize = (owner: BitmapOwner): { width: number; height: number } | undefined =>
   packedOf(owner) ?? bitmapInMemory(owner);
 
-/** Returns the memory that the owner's picture takes up now, in bytes. */
+/** Returns how many bytes of memory a drawing takes up now, including its compressed pixels. */
 export function bitmapBytes(owner: BitmapOwner): number {
   const bitmap = bitmapInMemory(owner);
   return (bitmap ? canvasBytes(bitmap) : 0) + (packedOf(owner)?.bytes.length ?? 0);
@@ -145,4 +145,4 @@ export function bitmapBytes(owner: BitmapOwner): number {
 
 /** Returns how many milliseconds ago the bitmap of a compressed drawing was last used. */
 export const msSinceRead = (owner: BitmapOwner): number =>
-  performance.now() - (restingStates.get(owner)?.lastReadAt ?? Number.NEGATIVE_INFINITY);
+  performance.now() - (compressedDrawings.get(owner)?.lastReadAt ?? Number.NEGATIVE_INFINITY);

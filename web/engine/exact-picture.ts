@@ -29,12 +29,15 @@ const CHECK_INTERVAL_MS = 20;
  */
 const MAX_CHECKS_FOR_EXPECTED = 250;
 /**
- * In some films, browsers show a neighbouring picture after a seek, so the expected one never comes. In these films,
- * any new picture is accepted after `MAX_LOOKS_FOR_ANY` looks. If no new picture comes, the wait ends after
- * `MAX_LOOKS_FOR_NEW` looks.
+ * In some films, browsers show a neighbouring picture instead of the expected one after a seek. If the picture is still
+ * the same as before the seek after this many looks, the program accepts it.
  */
-const MAX_CHECKS_FOR_NEW = 100;
-const MAX_CHECKS_FOR_ANY = 15;
+const MAX_LOOKS_FOR_CHANGE = 100;
+/**
+ * If browsers may show a neighbouring picture instead of the expected one, a new picture is accepted after this many
+ * looks.
+ */
+const MAX_LOOKS_FOR_ANY = 15;
 /** A seek has failed if the program makes no progress for this many milliseconds. */
 export const SEEK_TIMEOUT_MS = 8000;
 
@@ -168,8 +171,8 @@ async function awaitPicture(
   for (let checks = 1; ; checks++) {
     const shown = shownPictureStart(video);
     if (isSamePicture(shown, begin)) return true;
-    const maxChecks = shown === oldPictureStart ? MAX_CHECKS_FOR_NEW : MAX_CHECKS_FOR_ANY;
-    if (checks > (isSure ? MAX_CHECKS_FOR_EXPECTED : maxChecks)) return shown !== null;
+    const maxLooks = shown === oldPictureStart ? MAX_LOOKS_FOR_CHANGE : MAX_LOOKS_FOR_ANY;
+    if (looks > (isSure ? MAX_LOOKS_FOR_EXPECTED : maxLooks)) return shown !== null;
     await nextPicture(video);
   }
 }
@@ -194,8 +197,8 @@ async function seekTo(video: HTMLVideoElement, t: number, limit: number): Promis
   if (video.readyState >= 2 && !video.seeking && isSamePicture(oldPictureStart, begin)) return true;
   video.currentTime = target;
   if (!(await nextEvent(video, "seeked", limit))) return false;
-  // A video that showed no picture before the seek may first show the picture of the time before the seek.
-  // `awaitPicture` must not take that picture for the new one.
+  // If the video showed no picture before the seek, the first picture that it shows may still belong to its old time.
+  // `awaitPicture` must not take this picture for the new one.
   return awaitPicture(video, begin, oldPictureStart ?? shownPictureStart(video));
 }
 

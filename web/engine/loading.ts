@@ -200,21 +200,21 @@ export function loadNow(element: HTMLMediaElement): void {
  * restore. The returned function opens the files again. It leaves out files that have been replaced and have a new URL.
  */
 export function closeFiles(): () => void {
-  const films = [...open.keys()].filter(closeFile);
-  // Elements that play a copy of a sound file don't keep the file itself open.
+  const closedFilms = [...open.keys()].filter(closeFile);
+  // Players of a sound file are closed too, but not those that play a copy of it: they don't keep the file itself open.
   const urls = new Set(Media.list().map(({ url }) => url));
-  const heard = soundPlayers().filter((element) => urls.has(element.src) && closeFile(element));
+  const closedSounds = soundPlayers().filter((element) => urls.has(element.src) && closeFile(element));
   areFilesLocked = true;
   return () => {
     areFilesLocked = false;
     const addresses = new Set(Media.list().map(({ url }) => url));
-    const giveBack = (element: HTMLMediaElement, load: typeof loadInTurn) => {
+    const reopen = (element: HTMLMediaElement, load: typeof loadInTurn) => {
       const url = element.dataset["src"];
       delete element.dataset["src"];
       if (url && addresses.has(url)) load(element, url);
     };
-    for (const element of films) giveBack(element, loadInTurn);
-    for (const element of heard) giveBack(element, openSound);
+    for (const element of closedFilms) reopen(element, loadInTurn);
+    for (const element of closedSounds) reopen(element, openSound);
   };
 }
 

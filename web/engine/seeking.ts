@@ -45,12 +45,12 @@ function seekEnd(element: HTMLMediaElement): Promise<void> {
   });
 }
 
-/** The earliest time in seconds to which an element can go, if that isn't the beginning of its file. */
-const earliestTimes = new WeakMap<HTMLMediaElement, number>();
 /**
- * Elements that should show a time before the earliest one they can reach, with the time that they should show, in
- * seconds.
+ * The earliest time in seconds that an element can show. Elements that can show the beginning of their file aren't
+ * listed.
  */
+const earliestTimes = new WeakMap<HTMLMediaElement, number>();
+/** The time in seconds that an element should show now, if it can't show this time. Other elements aren't listed. */
 const unreachedTimes = new WeakMap<HTMLMediaElement, number>();
 
 /**

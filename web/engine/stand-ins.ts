@@ -6,17 +6,17 @@ import type { NestingStep } from "../model/project/within";
 import { pauseElement } from "./seeking";
 
 /**
- * Players for clips that are shown at several of their times at once.
+ * A player shows a clip at one of its times. Most clips need only one player.
  *
- * That happens if a composition is nested several times, some seconds apart, for example as an echo. But a layer's
- * runtime data (`rt`) has only one media element and one decoded picture. So each further time gets a stand-in: a copy
- * of the layer with runtime data of its own.
+ * If a composition is nested several times, some seconds apart, its clips are shown at several of their times at once.
+ * But a layer's runtime data (`rt`) has only one media element and one decoded picture. So each further time gets a
+ * stand-in: a copy of the layer with runtime data of its own.
  */
 interface Player {
   rt: LayerRuntime;
-  /** The time in the clip's composition that this player shows. */
+  /** The time of the clip's composition that this player shows, in seconds. */
   t: number;
-  /** `t` minus the time in the outermost composition. It stays the same while the clip plays. */
+  /** `t` minus the time of the outermost composition. This difference stays the same while the clip plays. */
   shift: number;
   /** Whether the player isn't needed now. A stand-in is then freed by `timer`; the layer's own player stays. */
   isIdle: boolean;
@@ -37,8 +37,9 @@ const SAME_TIME_SECONDS = 0.001;
 const IDLE_MS = 5000;
 
 /**
- * The players of each clip that had to show several of its moments at once. The key is the runtime data of the clip's
- * layer, and the first player in the list uses the same runtime data.
+ * The players of all clips that are shown at several of their times at once, because their composition is nested
+ * several times. The key is the runtime data of the clip's layer. The first player in the list uses the same runtime
+ * data.
  */
 const players = new Map<LayerRuntime, Player[]>();
 
@@ -98,17 +99,17 @@ function choosePlayers(layerRt: LayerRuntime, places: readonly ClipPlace[]): Pla
 let assignments = 0;
 
 /**
- * Returns how often `assignPlayers` was called. Code that waits for media elements can compare this number: after a
- * further call, the elements may have moved to other times.
+ * Returns how often `assignPlayers` has distributed media elements among clips. If the number has changed, elements may
+ * show other times than before.
  */
 export const assignmentCount = (): number => assignments;
 
 const withRuntime = (layer: Layer, rt: LayerRuntime): Layer => (rt === layer.rt ? layer : { ...layer, rt });
 
 /**
- * Returns, for each place where a clip is shown, the layer to draw there: the clip's own layer, or a stand-in, which is
- * a copy of the layer with its own media element. `places` contains all clips that are needed now, each with the places
- * where it is shown at different times.
+ * If a composition is nested several times, its clips are shown in several places at once. Returns the layer to draw in
+ * each place: the clip's own layer, or a copy of it with its own media element. `places` contains all clips that are
+ * needed now, with the places where they are shown.
  */
 export function assignPlayers<Place extends ClipPlace>(
   places: ReadonlyMap<Layer, readonly Place[]>,
@@ -135,9 +136,8 @@ export function assignPlayers<Place extends ClipPlace>(
 }
 
 /**
- * If a composition is nested several times, different moments of a clip inside it may be visible at once. The layer
- * itself shows one of them, and a copy of the layer shows each other one. Returns the layer or the copy that shows the
- * clip at the time `t` of its composition.
+ * If a composition is nested several times, its clips may be shown at several times at once, by the clip's layer and by
+ * copies of it. Returns the layer or the copy that shows the clip at the time `t` of its composition.
  */
 export function standInAt(layer: Layer, t: number): Layer {
   const all = players.get(layer.rt)?.filter(({ isIdle }) => !isIdle);
@@ -147,8 +147,8 @@ export function standInAt(layer: Layer, t: number): Layer {
 }
 
 /**
- * Returns the runtime data of all layers and of all stand-ins. The first player of a clip is its layer itself and no
- * stand-in, so `slice(1)` leaves it out.
+ * Returns the runtime data of all layers, and of the copies of layers that show a clip at further times. The first
+ * player of a clip is no copy, but the layer itself, so `slice(1)` leaves it out.
  */
 export const allRuntimes = (): LayerRuntime[] => [
   ...Project.allLayers().flatMap(({ rt }) => rt ?? []),
@@ -160,7 +160,7 @@ function freeStandIns(layerRt: LayerRuntime): void {
 }
 
 App.on("layer:left", freeStandIns);
-// When the browser's graphics process restarts, media elements may lose their decoders. So all stand-ins (copies of
-// layers that show clips at further times) are freed. New ones are made when they are needed.
+// When the browser's graphics process restarts, media elements may lose their decoders. So all copies of layers are
+// freed together with their media elements. New copies are made when they are needed.
 for (const event of ["media:released", "graphics:restored"] as const)
   App.on(event, () => [...players.keys()].forEach(freeStandIns));

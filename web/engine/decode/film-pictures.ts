@@ -10,11 +10,9 @@ interface Surface {
 }
 
 /**
- * Whether the frame's pixels should be copied to main memory. Other frames are on the graphics card, are transparent,
- * or have HDR colours.
- *
- * With a graphics card, no frame is copied, because its copy would contain too little blue. The card draws the frame
- * itself with exact colours, as it does for the viewer.
+ * Whether workers should copy the frame to main memory and convert its colours. Workers can't convert frames that are
+ * transparent or have HDR colours. With a graphics card, nothing is copied, because the card converts the colours more
+ * exactly.
  */
 const isCopyable = (frame: VideoFrame): boolean =>
   !hasCard() && (frame.format === "I420" || frame.format === "NV12") && !isHdr(frame);

@@ -4,8 +4,8 @@
  */
 const MAX_TIME_ERROR_SECONDS = 0.04;
 /**
- * Recorders on a busy computer may write some wrong times. So a difference below `MIN_GAP_SECONDS` only counts if at
- * least `MIN_LATE_PACKETS` packets in a row have it.
+ * On a busy computer, recorders may write wrong times for a few packets. So if a packet's time is wrong by less than
+ * `MIN_GAP_SECONDS`, there is only a gap in the sound if at least `MIN_LATE_PACKETS` packets in a row have wrong times.
  */
 const MIN_GAP_SECONDS = 0.15;
 const MIN_LATE_PACKETS = 8;

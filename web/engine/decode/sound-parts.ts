@@ -52,8 +52,8 @@ async function* decodedParts(track: InputAudioTrack, from: number, until: number
 }
 
 /**
- * Converts a part with the channels left, right, centre and back to five channels, by using the back channel for both
- * sides. Later code then needs to know only this usual order.
+ * Adds a second back channel to a sound with the four channels left, right, centre and back. Later code then only needs
+ * to know the usual order of five channels.
  */
 function withTwoBacks({ channels: [left, right, centre, back], ...part }: SoundPart): SoundPart {
   return { ...part, channels: [left!, right!, centre!, back!, back!.slice()] };

@@ -40,8 +40,8 @@ export class Source implements FrameSource {
   #upcoming: AsyncGenerator<VideoSample | null, void> | null = null;
   #startTime: number;
   /**
-   * In damaged films, `#upcoming`, the series of decoded pictures, ends before the damage. This function then
-   * continues decoding after the damage. Null in all other cases.
+   * In damaged films, `#upcoming` may end before the film does. This function then continues with the next pictures
+   * that can be decoded. Null in all other cases.
    */
   #afterUpcoming: (() => Promise<void>) | null = null;
   /** The frame that `frameAt` returns. It is closed when a later frame is requested. */

@@ -6,8 +6,8 @@ interface Film {
   packets: EncodedPacketSink;
   /** Start of the first picture, in seconds. */
   begin: number;
-  /** Whether browsers may show a wrong picture after a seek (see `mayMissPictures`). */
-  mayBeMissed: boolean;
+  /** Whether browsers may show a wrong picture of this film after a seek. */
+  showsWrongPictures: boolean;
 }
 
 /** The films used last, by URL. They stay open, because each seek in a film looks up when a picture starts. */
@@ -20,8 +20,8 @@ async function openFilm(url: string): Promise<Film | null> {
   const track = await input.getPrimaryVideoTrack();
   if (!track) return null;
   const begin = await track.getFirstTimestamp();
-  const mayBeMissed = begin !== 0 || (await input.getFormat()) instanceof MatroskaInputFormat;
-  return { input, packets: new EncodedPacketSink(track), begin, mayBeMissed };
+  const showsWrongPictures = begin !== 0 || (await input.getFormat()) instanceof MatroskaInputFormat;
+  return { input, packets: new EncodedPacketSink(track), begin, showsWrongPictures };
 }
 
 function filmAt(url: string): Promise<Film | null> {
@@ -47,7 +47,7 @@ const missing = new WeakMap<Blob, Promise<boolean>>();
 export async function mayMissPictures(url: string): Promise<boolean> {
   const file = await fileAt(url).catch(() => null);
   if (!file) return false;
-  const known = missing.get(file) ?? filmAt(url).then((film) => film?.mayBeMissed ?? false);
+  const known = missing.get(file) ?? filmAt(url).then((film) => film?.showsWrongPictures ?? false);
   missing.set(file, known);
   return known;
 }

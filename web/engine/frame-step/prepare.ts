@@ -62,12 +62,12 @@ function begin(options: PrepareOptions): Preparation {
 }
 
 /**
- * Returns the video clips that are visible in the frame. If a clip's composition is nested several times, different
- * moments of the clip may be visible at once. The list then contains the clip for one of these moments, and for each
- * other one a stand-in: a copy of the layer with its own media element.
+ * Returns the video clips that are visible in the frame. If a composition is nested several times, its clips may be
+ * visible at several of their times at once. The list then contains a copy of the clip's layer, with a media element of
+ * its own, for each further time.
  *
- * Exported films leave out hidden clips and those in hidden compositions, since decoding them takes as long as decoding
- * what is seen. Exported layers need their pictures.
+ * While a film is exported, hidden clips are left out, because decoding them takes as long as decoding visible ones.
+ * When single layers are exported, hidden clips are needed too.
  */
 function shownClips(place?: FramePlace): Clip[] {
   const mayShow = FrameStep.dec ? findShowable(Project.allLayers()) : () => true;

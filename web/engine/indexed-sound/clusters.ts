@@ -34,10 +34,9 @@ export class Clusters {
     /** Silent samples before the sound, which players leave out. */
     private readonly leadIn: number,
     /**
-     * Number of the sound's frames before the next one to write. At first, these are the frames before the part of the
-     * sound that this file contains.
+     * Number of the frame that is written next. A file that contains only a later part of a sound doesn't begin with 0.
      */
-    private frames = 0,
+    private nextFrame = 0,
   ) {}
 
   #timeOf(frame: number): number {
@@ -54,7 +53,7 @@ export class Clusters {
     let at = 0;
     for (let first = 0; first < starts.length; first += perCluster) {
       const begin = at;
-      const time = this.#timeOf(this.frames);
+      const time = this.#timeOf(this.nextFrame);
       this.#clusters.push({ time, at: this.#bytes + begin });
       at += CLUSTER_HEAD_BYTES;
       for (let i = first; i < Math.min(first + perCluster, starts.length); i++) {
@@ -64,7 +63,7 @@ export class Clusters {
         view.setUint8(at, 0xa3);
         view.setUint16(at + 1, 0x4000 | (end - start + 4));
         view.setUint8(at + 3, 0x81);
-        view.setInt16(at + 4, this.#timeOf(this.frames++) - time);
+        view.setInt16(at + 4, this.#timeOf(this.nextFrame++) - time);
         view.setUint8(at + 6, i === first ? 0x80 : 0);
         part.set(bytes.subarray(start, end), at + BLOCK_HEAD_BYTES);
         at += BLOCK_HEAD_BYTES + end - start;
@@ -93,7 +92,7 @@ export class Clusters {
   }
 
   #info(): Uint8Array<ArrayBuffer> {
-    const duration = (this.frames * this.format.samplesPerFrame * 1000) / this.format.rate;
+    const duration = (this.nextFrame * this.format.samplesPerFrame * 1000) / this.format.rate;
     return element(0x1549a966, [element(0x2ad7b1, number(1_000_000, 3)), element(0x4489, decimal(duration))]);
   }
 

@@ -36,10 +36,10 @@ const indexedCopies: Copies = new Map();
 /** Copies of sounds with gaps, which are times without any sound data. In the copies, silence fills the gaps. */
 const filledCopies: Copies = new Map();
 /**
- * Copies that no new player gets: parts of recordings, and copies that a player couldn't play. Players may still use
- * them.
+ * Copies that only their present players use: copies of short parts of recordings, and copies that a player couldn't
+ * play. New players get other copies. The keys aren't used.
  */
-const otherCopies: Copies = new Map();
+const copiesForOldPlayers: Copies = new Map();
 
 /** A copy of a sound is deleted after no player has needed it for this many milliseconds. */
 const KEEP_MS = 30_000;
@@ -92,7 +92,7 @@ function freeUnused(copies: Copies, addresses: ReadonlySet<string>): void {
 function freeCopies(): void {
   if (Engine.exporting) return;
   const addresses = neededAddresses();
-  const all = [indexedCopies, filledCopies, otherCopies];
+  const all = [indexedCopies, filledCopies, copiesForOldPlayers];
   for (const copies of all) freeUnused(copies, addresses);
   if (all.some(({ size }) => size)) return;
   clearInterval(checkTimer);
@@ -117,8 +117,8 @@ export function discardCopy(url: string): void {
       if (copy.ready?.url !== url) continue;
       failures.set(file, (failures.get(file) ?? 0) + 1);
       copies.delete(file);
-      // Other players may still use this copy, so it isn't deleted yet.
-      otherCopies.set(new Blob(), copy);
+      // Other players may still use this copy, so it isn't deleted yet. The empty blob only serves as a key.
+      copiesForOldPlayers.set(new Blob(), copy);
     }
 }
 
@@ -159,8 +159,8 @@ function keptCopy(
 const EXCERPT_FIRST_MS = 1000;
 
 /**
- * Finds out where in the file of a recording many of its moments are, so that playback can start at them. The first
- * ones can be used while the others are still being found.
+ * Finds places in a recording at which playback can start, with their times. The first places can be used while the
+ * others are still being found.
  */
 async function findMarks(item: MediaItem, file: Blob): Promise<void> {
   const marks: SoundMark[] = [];
@@ -186,7 +186,10 @@ export const indexedCopy = (item: MediaItem, file: Blob): Promise<IndexedCopy | 
     return indexSound(file, (isUrgent) => storageFor(file, isUrgent));
   });
 
-/** Seconds before the wanted moment at which an excerpt begins. The first frames can't be decoded without earlier ones. */
+/**
+ * An excerpt begins this many seconds before the wanted moment, because the first frames can't be decoded without
+ * earlier ones.
+ */
 const LEAD_SECONDS = 1;
 
 export interface Excerpt extends IndexedCopy {
@@ -214,7 +217,11 @@ export async function excerptFrom(file: Blob, mark: SoundMark): Promise<Excerpt 
   const sound = await copyPart(file, mark).catch(() => null);
   const copy = withAddress(sound ?? {});
   if (!(sound?.copy && copy)) return null;
-  otherCopies.set(sound.copy, { done: Promise.resolve(copy), ready: copy, lastNeeded: performance.now() });
+  copiesForOldPlayers.set(sound.copy, {
+    done: Promise.resolve(copy),
+    ready: copy,
+    lastNeeded: performance.now(),
+  });
   startChecks();
   return { ...copy, begin: mark.time };
 }
@@ -238,8 +245,8 @@ export function soundLength(file: Blob): Promise<SoundLength | null> {
 }
 
 /**
- * Result of a search that has found no gaps in a sound. It contains no copy, so `keptCopy` doesn't remember it, and a
- * copy can still be made if gaps are found later.
+ * Result for a sound in which no gaps were found. This result isn't remembered, so a copy can still be made if gaps are
+ * found later.
  */
 const NOTHING_FOUND: IndexedSound = { end: 0, noted: 0 };
 
@@ -248,10 +255,10 @@ const NOTHING_FOUND: IndexedSound = { end: 0, noted: 0 };
  * leave out gaps. Resolves to null if there are no gaps, or if the sound can't be copied. Without `hasKnownGaps`, the
  * sound is searched for gaps first.
  */
-export async function filledCopy(file: Blob, hasKnownGaps: boolean): Promise<IndexedCopy | null> {
-  // If the sound is still being searched for gaps, wait for the result. This search may miss the known gaps and make no
-  // copy. `keptCopy` then makes one.
-  if (hasKnownGaps) await knownCopy(filledCopies, file)?.done;
+export async function filledCopy(file: Blob, areKnown: boolean): Promise<IndexedCopy | null> {
+  // If this file is just being searched for gaps, wait for the result. The search may overlook the gaps. In that case,
+  // the sound is copied below.
+  if (areKnown) await knownCopy(filledCopies, file)?.done;
   return keptCopy(filledCopies, file, async () => {
     const sound = await fillGaps(file, hasKnownGaps);
     return sound ?? (hasKnownGaps ? null : NOTHING_FOUND);
@@ -272,4 +279,4 @@ export const readyFilledCopy = (file: Blob): string | null =>
  * because it contains such copies if a player couldn't play them.
  */
 export const isFilledCopy = (url: string): boolean =>
-  [...filledCopies.values(), ...otherCopies.values()].some(({ ready }) => ready?.url === url);
+  [...filledCopies.values(), ...copiesForOldPlayers.values()].some(({ ready }) => ready?.url === url);

@@ -8,7 +8,10 @@ interface ExcerptState {
 }
 
 const states = new WeakMap<HTMLMediaElement, ExcerptState>();
-/** Elements for which no excerpt could be made or played. They wait for the copy of the whole recording. */
+/**
+ * Elements for which no short part of the recording (excerpt) could be copied or played. They wait until the whole
+ * recording is copied.
+ */
 const withoutExcerpts = new WeakSet<HTMLMediaElement>();
 
 /** Returns the excerpt that an element plays, or null if it plays a whole file. */

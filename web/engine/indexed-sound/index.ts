@@ -113,7 +113,8 @@ export function mustAwaitCopy(element: HTMLMediaElement, target: number): boolea
   const original = unindexed(element);
   if (!original || isExactAt(element, target)) return false;
   hurry(original.file);
-  // Of a long recording, the wanted part is copied first. The whole copy of a song is ready just as soon.
+  // Copying a long recording takes a while, so the wanted part is copied separately. A song is copied fast enough as a
+  // whole.
   if (original.file.size > MAX_SONG_BYTES) void playExcerpt(element, original.item, target);
   return true;
 }

@@ -4,9 +4,14 @@ import type { SoundLength } from "./quick";
 const STORE = "lengths";
 const database = new Database("kivrel-sounds", 1, (made) => made.createObjectStore(STORE));
 
-/** All entries are deleted when there are more than this. Each one takes some kilobytes. */
+/**
+ * When the database contains the lengths of this many recordings, it is emptied. Each recording takes some kilobytes.
+ */
 const MAX_ENTRIES = 500;
-/** Files are recognised by their size, and by this many bytes from each of this many places. */
+/**
+ * A file is recognised by its size and by samples of its content. The samples have `SAMPLE_BYTES` bytes each and are
+ * spread over the whole file.
+ */
 const SAMPLE_BYTES = 64;
 const SAMPLE_COUNT = 16;
 

@@ -14,7 +14,7 @@ const newQuickWorker = () => new FileWorker<IndexingOrder>(async () => ({ defaul
  * wait for them.
  */
 const [songWorker, recordingWorker] = [newQuickWorker(), newQuickWorker()];
-/** Reads unusual sound files, which the workers above don't understand. */
+/** Reads unusual sound files, which the workers for usual files can't read. This takes longer. */
 const thoroughWorker = new FileWorker<IndexingOrder>(() => import("./worker?worker&inline"));
 /** Copies sounds with gaps, and fills the gaps with silence. */
 const gapWorker = new FileWorker<FillingOrder>(() => import("./gapless-worker?worker&inline"));
@@ -68,12 +68,12 @@ async function hasNotedLeadIn(file: Blob): Promise<boolean> {
 }
 
 /**
- * Finds the length of a sound file that has no index, and copies the sound into a file with an index. Resolves to null
- * if the file needs no index.
+ * Copies a sound file without an index into a file that has one, and finds the exact length of the sound. Resolves to
+ * null if the file needs no index.
  *
- * `storageFor` tells where the copy is kept. It is called right before the file is read. `isUrgent`: whether the user
- * waits for the copy. `reports`: for callers that mainly need the length of the sound. It is reported before the copy
- * is ready, and unusual files, whose copying takes longer, aren't copied.
+ * `storageFor` tells where the copy is stored. It is called right before the file is read. `isUrgent`: whether the user
+ * waits for the copy. `reports`: functions that are called during the work. Callers that pass them mainly need the
+ * length of the sound, so unusual files, which take longer, are then measured but not copied.
  */
 export async function indexSound(
   file: Blob,
@@ -83,8 +83,8 @@ export async function indexSound(
   await mayRead();
   // iPhones and iPads may be unable to play copies of sounds.
   if (Media._isIOS()) return null;
-  const now = currentFile(file);
-  if (!((await mayLackIndex(now)) || (await hasNotedLeadIn(now)))) return null;
+  const savedFile = currentFile(file);
+  if (!((await mayLackIndex(savedFile)) || (await hasNotedLeadIn(savedFile)))) return null;
   const worker = file.size > MAX_SONG_BYTES ? recordingWorker : songWorker;
   const order = (current: Blob) => ({ file: current, place: storageFor(worker.queue.isUrgent(file)) });
   const sound = await worker.run(file, order, reports);
@@ -103,7 +103,7 @@ export const copyPart = (file: Blob, from: SoundMark): Promise<IndexedSound | nu
  */
 export async function fillGaps(file: Blob, hasKnownGaps: boolean): Promise<IndexedSound | null> {
   await mayRead();
-  // A gap shows in the times that a file contains. Files without an index contain no times.
+  // Gaps in a sound are found by the times of its packets. Files without an index contain no such times.
   if (Media._isIOS() || (await mayLackIndex(currentFile(file)))) return null;
   return gapWorker.run(file, (current) => ({ file: current, hasKnownGaps }));
 }

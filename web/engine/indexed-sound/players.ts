@@ -14,6 +14,9 @@ export function addPlayer(element: HTMLMediaElement): void {
 /** Elements that will soon play another file, a copy of the present one. The value is the address of this copy. */
 export const nextAddresses = new WeakMap<HTMLMediaElement, string>();
 
-/** Returns the addresses of all files that the players of sounds have open or will open soon, copies included. */
+/**
+ * Returns the addresses of all files that players of sounds have open or will open soon. Some of these files are copies
+ * that the program has made of a sound file.
+ */
 export const neededAddresses = (): ReadonlySet<string> =>
   new Set(soundPlayers().flatMap((player) => [player.src, nextAddresses.get(player) ?? player.src]));

@@ -46,23 +46,22 @@ export interface IndexingReports {
 
 const PIECE_BYTES = 8 * 1024 * 1024;
 /**
- * A file is read in pieces. Each is read with this many bytes of the next piece, so that no frame is cut: frames are
- * smaller.
+ * A file is read in pieces. Each piece also contains this many bytes of the next one, so that the last sound frame in a
+ * piece is complete. No frame is longer than this.
  */
 const OVERLAP_BYTES = 16 * 1024;
 /**
- * Number of pieces of the file that are read at the same time, because reading takes longer than the other work. If the
- * copy is written to the disk, writing takes longest. Then one piece at a time is enough, so that other files are read
- * in between.
+ * Number of pieces of a sound file that are read at the same time, because reading them takes longer than working on
+ * them. If the sound is copied to the disk, writing takes longest, so only one piece is read at a time.
  */
 const PARALLEL_READS = 3;
 /**
- * This many parts of the copy may wait for the disk at the same time. Otherwise a slow disk would let them pile up in
- * memory.
+ * While a sound is copied to the disk, at most this many parts of the copy wait to be written. Otherwise they could
+ * fill the memory if the disk is slow.
  */
 const PARALLEL_WRITES = 3;
 const HEADER_BYTES = 4;
-/** Frames of sound between two marks, which are places from which the sound can be decoded. */
+/** Number of sound frames between two marks, which are places in the file whose time is known. */
 const FRAMES_PER_MARK = 500;
 /**
  * Users hear a long recording sooner if only the part at the playhead is copied first. This is the size of such a
@@ -97,8 +96,8 @@ async function* piecesOf(
 }
 
 /**
- * Finds all frames that begin in a piece of the file, from `from` on. `next` is where the first frame of the next piece
- * begins. Returns null if the piece contains anything unusual.
+ * Finds all sound frames that begin in a piece of a file, from `from` on. `next` is where the first frame of the next
+ * piece begins. Returns null if the piece contains anything but frames and tags, such as the title.
  */
 function findFrames(
   format: SoundFormat,

@@ -30,8 +30,8 @@ const AAC_KINDS = [2, 5, 29];
 const AAC_ELEMENTS = ["", "1", "2", "12", "121", "122", "122L", "1222L"];
 
 /**
- * Fields of a silent AAC packet, in which all bits are 0. `AAC_WINDOW`: how the packet overlaps with its neighbours.
- * `AAC_CHANNEL`: the volume of a channel, and that the channel uses none of three optional encoding methods.
+ * Two parts of a silent AAC packet. All their bits are 0. `AAC_WINDOW` tells how the packet overlaps with its
+ * neighbours. `AAC_CHANNEL` sets the volume of a channel and turns off three optional encoding methods.
  */
 const AAC_WINDOW = bits(0, 11);
 const AAC_CHANNEL = bits(0, 11);

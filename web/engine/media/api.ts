@@ -137,8 +137,8 @@ export interface SoundGap {
   from: number;
   to: number;
   /**
-   * After a seek to this time or a later one, players play the sound at the right time. After a seek to a time between
-   * the gap and this one, they play it too early.
+   * Players skip the gap and then play all later sound too early. Only a seek to the time `back` or later corrects
+   * this.
    */
   back: number;
 }

@@ -121,9 +121,9 @@ export const library = {
   },
 
   toJSON(withThumb) {
-    // A plain loop, because this runs with each save.
     return Media.list().map((item) => {
       const saved: Record<string, unknown> = {};
+      // This runs with each save, and a plain loop is fastest.
       for (const field in item) {
         const value = item[field as keyof MediaItem];
         if (value === undefined || value === null || notSaved.has(field)) continue;

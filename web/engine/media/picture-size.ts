@@ -1,4 +1,7 @@
-/** Enough bytes for the size of nearly every photo: cameras store a preview and colour tables before it. */
+/**
+ * Nearly every photo tells its size within this many bytes. In front of the size, cameras store a preview picture and
+ * colour tables.
+ */
 const HEADER_BYTES = 1_048_576;
 
 const PNG = 0x89504e47;

@@ -20,14 +20,16 @@ interface Strip {
   from: number;
   to: number;
   /**
-   * `inner`: index of the mesh corner opposite the edge, which is the third corner of the triangle at this edge.
-   *
-   * `foot`: the point of the edge that lies straight opposite `inner`, as a fraction of the edge; 0 is at the corner
-   * `from`, 1 at the corner `to`.
+   * The strip lies along one side of a triangle, which is a part of the picture's edge. `inner` is the index of the
+   * triangle's third corner. `foot` is the point of this side that is closest to `inner`: 0 at the corner `from`, 1 at
+   * the corner `to`.
    */
   inner: number;
   foot: number;
-  /** Width of the strip, divided by the distance between the edge and the corner `inner`. */
+  /**
+   * Width of the strip, as a fraction of the triangle's height: the distance from the picture's edge to the corner
+   * `inner`.
+   */
   width: number;
 }
 
@@ -87,8 +89,9 @@ export class Mesh {
     for (const { from, to, inner, foot, width } of this.#strips) {
       for (const axis of [0, 1]) {
         const [fromPlace, toPlace] = [corners[2 * from + axis]!, corners[2 * to + axis]!];
-        // The strip begins at the picture's edge (`from`, `to`) and points away from the corner `inner`, which lies
-        // inside the picture. `foot` is the point of the edge opposite `inner`: 0 at `from`, 1 at `to`.
+        // The strip begins at the corners `from` and `to` of a triangle at the picture's edge. It extends away from the
+        // triangle's third corner, `inner`. `foot` is the point of the edge that is closest to `inner`: 0 at `from`, 1
+        // at `to`.
         const offset = (fromPlace + foot * (toPlace - fromPlace) - corners[2 * inner + axis]!) * width;
         corners[index + axis] = fromPlace + offset;
         corners[index + 2 + axis] = toPlace + offset;

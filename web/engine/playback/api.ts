@@ -40,8 +40,8 @@ export interface EngineApi {
   /** Whether the screen is recorded with the sound of the program. */
   isRecorded?: () => boolean;
   /**
-   * Whether the playhead moves as soon as playback starts, and doesn't wait until wireless headphones are heard. The first
-   * moment is silent then.
+   * Whether the playhead moves as soon as playback starts. Otherwise it waits until the user hears the sound, which
+   * takes a moment with wireless headphones.
    */
   startsAtOnce?: boolean;
   /** Playback speed; 1 is real time. */

@@ -3,19 +3,18 @@ import { Engine } from "./api";
 import { soundLatency } from "./latency";
 
 /**
- * Seconds by which sound is played before its picture, so that both reach the user together; 0 if the device is fast enough
- * or nothing can be heard.
+ * Seconds by which sound is played before its picture, so that both reach the user together. 0 if the device is fast
+ * enough or nothing can be heard.
  */
 let lead = 0;
 /** When the clock was last read, in milliseconds of `performance.now()`. */
 let clockReadAt = 0;
 
-/** If `lead` changes by less than this many seconds, playback isn't interrupted. */
+/** If the delay of the sound device changes by less than this many seconds, playback isn't interrupted. */
 const SMALL_CHANGE_SECONDS = 0.05;
 
 /**
- * Whether playback is running and sound is played before its picture is shown, because the device makes it heard
- * late.
+ * Whether playback runs and plays sound before its picture, to make up for a slow device such as wireless headphones.
  */
 export const runsAhead = (): boolean => lead > 0 && Engine.playing;
 
@@ -29,15 +28,15 @@ export const awaitsSound = (): boolean => secondsToWait() > 0;
 export const soundAhead = (): number => (runsAhead() ? Math.max(0, lead - secondsToWait()) * Engine.rate : 0);
 
 /**
- * Returns when the playhead moved last, as the time of the computer's clock. The result is multiplied by the playback
- * speed, so during playback it grows as fast as the composition time.
+ * Returns the time of a clock that runs as fast as playback, but doesn't jump when the playhead jumps. Only the
+ * difference between two results has a meaning.
  */
 export const clockSeconds = (): number =>
   App.state.time - Engine._t0 + (Engine._wall0 / 1000 - secondsToWait()) * Engine.rate;
 
 /**
- * Restarts the playback clock at the composition time `t`. If sound must be ahead of the playhead, the playhead first
- * waits until the user hears the sound. `goesOn`: the sound isn't interrupted, so the playhead needn't wait again.
+ * Restarts the playback clock at the composition time `t`. If sound must be ahead of the playhead, the playhead waits
+ * until it is. `goesOn`: the sound isn't interrupted, so it is ahead already.
  */
 export function restartClock(t: number, goesOn = false): void {
   clockReadAt = performance.now();
@@ -54,7 +53,7 @@ export function readClock(): number {
   return Engine._t0 + (Math.max(0, clockReadAt - Engine._wall0) / 1000) * Engine.rate;
 }
 
-/** Returns the value that `lead` should have now. */
+/** Returns by how many seconds sound should be played before its picture now. */
 function neededLead(): number {
   // A recording takes picture and sound at the moment when they are played, so neither of them may be early.
   if (Engine.exporting || Engine.isRecorded?.()) return 0;

@@ -9,10 +9,10 @@ import { clockSeconds } from "./clock";
  */
 interface FollowState {
   /**
-   * The clip's time in its media file, calculated back to the moment when `clockSeconds` was 0. It changes only when
-   * the playhead jumps.
+   * The clip's time in its media file, minus the time of a clock that runs as fast as the clip. This difference changes
+   * only when the playhead jumps.
    */
-  origin: number;
+  clockOffset: number;
   /** Time in the media file to which the element is seeking, in seconds; null if it plays normally. */
   seekTarget: number | null;
   tries: number;
@@ -43,16 +43,15 @@ const MAX_SEEKS = 2;
  * was told to seek.
  */
 const PLAYS_AGAIN_SECONDS = 0.01;
-/** How many seconds the latest seek of any element took. New elements begin with this value as their `seekDelay`. */
+/** The newest estimate of how many seconds a seek takes. Elements that haven't sought yet begin with this value. */
 let latestSeekDelay = 0.06;
 const MAX_SEEK_DELAY = 0.4;
 
 /**
- * Calculates a clip's time in its media file back to the moment when `clockSeconds` was 0. The result stays the same
- * while the clip plays, and changes when the playhead jumps. `target`: the clip's current time in its media file.
- * `speed`: the clip's playback speed.
+ * Returns a clip's time in its media file, minus the time of a clock that runs as fast as the clip. The result changes
+ * only when the playhead jumps. `target`: the clip's current time in its file. `speed`: the clip's playback speed.
  */
-function originOf(target: number, speed: number): number {
+function clockOffsetOf(target: number, speed: number): number {
   return target - speed * clockSeconds();
 }
 
@@ -77,9 +76,9 @@ function checkArrival(element: HTMLMediaElement, state: FollowState, target: num
   const behind = (target - element.currentTime) / pace;
   const isMissed = Math.abs(behind) >= MISSED_SECONDS;
   if (!state.isOpening) {
-    // `seekDelay` is the expected duration of a seek. An element that has missed its place seeks again at once, which
-    // will take about as long as this seek. So the expected duration is then corrected completely, and otherwise only
-    // by half.
+    // `seekDelay` is the expected duration of a seek. If the element is so far off that it must seek again, the new
+    // seek will take about as long as this one. So the expected duration is then corrected completely, and otherwise
+    // only by half.
     const correction = isMissed ? behind : behind / 2;
     state.seekDelay = util.clamp(state.seekDelay + correction, 0, MAX_SEEK_DELAY);
     latestSeekDelay = state.seekDelay;
@@ -104,16 +103,16 @@ export function followJump(
   secondsInView: number,
   mustSeek: boolean,
 ): boolean {
-  const origin = originOf(target, speed);
+  const clockOffset = clockOffsetOf(target, speed);
   const state = followStates.get(element) ?? {
-    origin,
+    clockOffset,
     seekTarget: null,
     tries: 0,
     seekDelay: latestSeekDelay,
   };
   followStates.set(element, state);
-  const jumps = Math.abs(origin - state.origin) > JUMP_SECONDS * speed;
-  state.origin = origin;
+  const jumps = Math.abs(clockOffset - state.clockOffset) > JUMP_SECONDS * speed;
+  state.clockOffset = clockOffset;
   const pace = speed * Engine.rate;
   const isNew = secondsInView < state.seekDelay;
   if (element.paused) {

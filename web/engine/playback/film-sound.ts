@@ -32,7 +32,7 @@ const sounds = new WeakMap<HTMLMediaElement, FilmSound>();
  * value tells whether the gaps were already known. Otherwise the sound was only searched for gaps.
  */
 const requestedCopies = new WeakMap<Blob, boolean>();
-/** Films with gaps in their sound for which such a copy is being made. */
+/** Films with gaps in their sound, while a copy of the sound is being made in which silence fills the gaps. */
 const copiesInProgress = new WeakSet<Blob>();
 
 /**

@@ -14,8 +14,8 @@ const CURVE_STEP_SECONDS = 0.01;
 const CURVE_SECONDS = 0.25;
 
 /**
- * Whether the gain is animated, either of the layer or of a layer around it. `above`: the layer that shows the layer's
- * composition.
+ * Whether the gain of a layer, or of a composition around it, is animated. `above` leads to the layers that show these
+ * compositions, from the inside out.
  */
 function isAnimated(layer: Layer, above: NestingStep | null): boolean {
   return !hasSteadyGain(layer) || (above !== null && isAnimated(above.layer, above.above));

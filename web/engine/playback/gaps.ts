@@ -25,16 +25,16 @@ const playedParts = new WeakMap<HTMLMediaElement, { from: number; to: number }>(
 export type GapState = "none" | "gap" | "early";
 
 /**
- * Players skip gaps, so they play the sound behind a gap too early. Returns by how many seconds, for a player that has
- * started at the time `from`.
+ * Media elements skip gaps in a sound. Returns by how many seconds the sound after this gap is therefore too early.
+ * `from`: time in the file at which the element has started to play.
  */
 const leadAfter = (gap: SoundGap, from: number): number =>
   gap.to - (from < gap.to ? Math.max(from, gap.from) : gap.from);
 
 /**
- * Follows a playing element through the gaps in its sound. Call this with each frame. `mediaId`: the medium that the
- * element plays. `target`: its present time in the file. `isCopyComing`: whether a copy without gaps will soon be heard
- * instead. Until then, silence is better than a sound from a wrong place.
+ * Returns what a playing element must do now because of gaps in its sound. Call this with each frame. `mediaId`: the
+ * medium that the element plays. `target`: the time in the file that should be heard now. `isCopyComing`: whether a
+ * copy without gaps will soon be heard instead. Until then, silence is better than a sound from a wrong place.
  */
 export function followGaps(
   element: HTMLMediaElement,

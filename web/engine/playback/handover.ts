@@ -10,14 +10,19 @@ type Clip = readonly [Layer, ClipOccurrence];
  * end.
  */
 const MAX_SECONDS_AFTER_END = 0.15;
-/** Two pieces play the same place of a recording if their times in its file differ by less than this many seconds. */
+/**
+ * Where a recording was cut, it goes on without a gap if the times of both pieces in its file differ by less than this
+ * many seconds.
+ */
 const SAME_PLACE_SECONDS = 0.002;
 /**
- * Two pieces are equally loud if their gains differ by less than this. If they aren't, the player of the first piece
- * must stop exactly at the cut.
+ * Two pieces of a recording are equally loud if their gains differ by less than this. Otherwise the change must be
+ * heard at the cut.
  */
 const SAME_GAIN = 0.01;
-/** The player of a piece only continues after the piece's end if its time is wrong by less than this many seconds. */
+/**
+ * A player only continues after the end of its clip if its time in the file is wrong by less than this many seconds.
+ */
 const MAX_ERROR_SECONDS = 0.05;
 /** After a player has started, its sound is heard once its time has advanced by this many seconds. */
 const HEARD_AFTER_SECONDS = 0.005;
@@ -28,8 +33,8 @@ const HEARD_AFTER_SECONDS = 0.005;
 const FADED_GAIN = 0.05;
 
 /**
- * Seconds in which the sound changes from the player of one piece to that of the next. The change must be short: both
- * players play the same sound, a few milliseconds apart, which sounds hollow.
+ * Where a recording was cut, the sound changes from one player to another within this many seconds. Both play the same
+ * sound a few milliseconds apart, which sounds hollow while both are heard.
  */
 const SWITCH_SECONDS = 0.004;
 
@@ -76,21 +81,19 @@ function isHeardNow([layer, occurrence]: Clip): boolean {
 }
 
 /**
- * Where a recording was cut but goes on without a gap, the player of the first piece plays on until the player of the
- * second one is heard. Players need some milliseconds to start, and this silence would be heard as a click.
+ * Prevents clicks where a recording was cut but goes on without a gap. Players need some milliseconds to start, so the
+ * player of the first clip continues until the player of the second clip is heard.
  *
- * Returns the factors for the volume of the pieces on both sides of such cuts: 1 for the piece that is heard now, 0 for
- * the other one. The result contains no other clips. A piece that has ended must play on as long as the result contains
- * it.
+ * Returns the factors by which the gains of the clips at such cuts must be multiplied now. The result contains no other
+ * clips. A clip that has ended must play on as long as the result contains it.
  */
 export function sharesAtCuts(clips: ReadonlyMap<Layer, ClipOccurrence>): ReadonlyMap<Layer, number> {
   const shares = new Map<Layer, number>();
   for (const ended of clips) {
     if (!playsBeyondEnd(ended)) continue;
-    // Several clips may play the same recording at once. So each ended clip passes its sound on to a clip that has no
-    // share yet.
-    const withoutShare = [...clips].filter(([layer]) => !shares.has(layer));
-    const next = withoutShare.find(goesOnIn(ended));
+    // Several clips may play the same recording at once. When they end, a different clip continues each of them.
+    const free = [...clips].filter(([layer]) => !shares.has(layer));
+    const next = free.find(goesOnIn(ended));
     if (!next) continue;
     const share = isHeardNow(next) ? 1 : 0;
     if (share && ended[0].rt.gain!.gain.value < FADED_GAIN) continue;

@@ -15,20 +15,23 @@ const UNNOTICED_SECONDS = 0.07;
  * this many seconds.
  */
 const REPORT_NOISE_SECONDS = 0.08;
-/** Weight of the newest measurement in the mean of all measurements. */
+/**
+ * Browsers measure the delay of the sound output again and again. This is the weight of the newest measurement in the
+ * mean.
+ */
 const NEWEST_SHARE = 0.05;
 /**
- * When the measured delay changes, the new value is used after browsers have reported it for this many milliseconds.
- * Devices need a moment to measure it.
+ * When the delay of the sound output changes, the new value is used after browsers have reported it for this many
+ * milliseconds. Devices need a moment to measure it.
  */
 const STEADY_MS = 300;
 
-/** The delay that is used now, in seconds. */
+/** The delay of the sound output that playback makes up for, in seconds; 0 if nobody notices the delay. */
 let latency = 0;
-/** Mean of the delays that browsers have reported since the last change, in seconds. */
-let meanReport = 0;
-/** Time of this change, in milliseconds of `performance.now()`. */
-let steadySince = 0;
+/** Mean of the delays that the browser has measured since the last clear change, in seconds. */
+let meanDelay = 0;
+/** When the measured delay last changed clearly, in milliseconds of `performance.now()`. */
+let lastChangeAt = 0;
 
 /**
  * Returns how many seconds sound needs to reach the ear, for example through wireless headphones, or 0 if nobody
@@ -40,14 +43,14 @@ export function soundLatency(): number {
   const reported = actx?.state === "running" && actx.outputLatency;
   if (!reported) return latency;
   const now = performance.now();
-  if (Math.abs(reported - meanReport) > REPORT_NOISE_SECONDS) {
-    meanReport = reported;
-    steadySince = now;
-  } else meanReport += (reported - meanReport) * NEWEST_SHARE;
-  if (now - steadySince < STEADY_MS) return latency;
-  const isNoticeable = meanReport >= (latency ? UNNOTICED_SECONDS : NOTICEABLE_SECONDS);
-  // Playing sound before its picture needs additional media elements. iPhones and iPads only start them when the user
-  // presses something.
-  latency = isNoticeable && !Media._isIOS() ? meanReport : 0;
+  if (Math.abs(reported - meanDelay) > REPORT_NOISE_SECONDS) {
+    meanDelay = reported;
+    lastChangeAt = now;
+  } else meanDelay += (reported - meanDelay) * NEWEST_SHARE;
+  if (now - lastChangeAt < STEADY_MS) return latency;
+  const isNoticeable = meanDelay >= (latency ? UNNOTICED_SECONDS : NOTICEABLE_SECONDS);
+  // To play sound early, additional media elements are needed. iPhones and iPads only start them when the user presses
+  // something.
+  latency = isNoticeable && !Media._isIOS() ? meanDelay : 0;
   return latency;
 }

@@ -19,8 +19,8 @@ const delayAt = (speed: number): number =>
   speed < 1 ? Math.min(MAX_DELAY_SECONDS, LEAD_SECONDS * (1 / speed - 1)) : 0;
 
 /**
- * The sound of a slow clip is delayed, so its last moments are heard after the clip's end. Returns how many seconds
- * of them are heard until the sound of the next clip begins.
+ * The sound of a clip in slow motion is delayed, so its last moments are heard after the clip's end. Returns how many
+ * seconds that lasts before the sound of a following clip begins.
  */
 export const secondsHeardAfterEnd = (speed: number): number =>
   Math.max(0, delayAt(speed) - startDelay(speed));

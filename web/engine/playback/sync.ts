@@ -148,8 +148,8 @@ export function areClipsReady(): boolean {
 }
 
 /**
- * Returns the gain for a clip that doesn't play now. The sound of slow clips is delayed, so during playback its last
- * moments are heard after the clip's end. Otherwise, delayed sound is muted while the clip doesn't play.
+ * Returns the gain for a clip that doesn't play now. In slow motion, the sound of a clip is delayed, so during playback
+ * its last moments are heard after the clip's end. At all other times, such a clip is muted.
  */
 function gainWhileNotPlaying(layer: Layer, occurrence: ClipOccurrence, playing: boolean): number {
   const time = App.state.time + (occurrence.ahead ?? 0);
@@ -302,7 +302,7 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, sh
   const gapState = isSounding ? gapStateOf(layer, element, target) : "none";
   if (isSounding) setClipGain(layer, element, gapState === "gap" ? 0 : heardGain(layer, context));
   else if (layer.rt.gain) {
-    // Slow sound is heard late, and the delay depends on the clip's speed, which may have changed.
+    // The clip's speed may have changed since it was last heard, and slow sound needs another delay.
     if (playing) delaySlowSound(layer, Engine.rate * App.clipSpeed(layer));
     Engine.applyGain(layer.rt.gain, gainWhileNotPlaying(layer, occurrence, playing), playing);
   }

@@ -147,8 +147,9 @@ let lastDrawnDrag = 0;
  * Whether the next complete frame is seen only for a moment: during playback, also while an export records it, in a
  * fast search, or while the user drags something, such as a slider.
  *
- * The first complete frame of a drag doesn't count. During most brush strokes it is the only one, so the picture would
- * flicker with each stroke. While layers are moved, the renderer itself decides which of them must be drawn fast.
+ * The first whole frame of a drag doesn't count, because most brush strokes draw only this one. If it lacked details,
+ * the picture would flicker with each stroke. While layers are moved, the renderer itself decides which of them must be
+ * drawn fast.
  */
 function isNextBrief(isMoving: boolean): boolean {
   const drag = dragNumber();

@@ -5,7 +5,10 @@ import { addPlayer } from "../indexed-sound/players";
 import { Media } from "../media/api";
 import { pauseElement } from "../seeking";
 
-/** A second player of a film, which is heard while the film's own player shows the pictures at another time. */
+/**
+ * A second player for a film, which plays only the sound. Devices such as wireless headphones make sound late, so this
+ * player is ahead of the one that shows the pictures.
+ */
 interface Voice {
   rt: LayerRuntime & { audio: HTMLAudioElement };
   url: string;

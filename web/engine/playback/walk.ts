@@ -101,7 +101,10 @@ interface Occurrences {
   next: Occurrence | null;
 }
 
-/** Joins two occurrences at the same time. One element plays for both, as loud as both together are in the film. */
+/**
+ * If a composition is nested twice, a clip in it may be heard twice at once. One media element then plays for both
+ * occurrences, with the sum of their volumes.
+ */
 function joined(first: Occurrence, second: Occurrence): Occurrence {
   if (first.context.muted) return second;
   if (second.context.muted) return first;
@@ -116,8 +119,9 @@ function addPlaying({ playing }: Occurrences, occurrence: Occurrence): void {
 }
 
 /**
- * Finds the occurrences of clips that are `wanted`, at the playhead or at `place`. `above` is the layer that shows the
- * clip's composition.
+ * Finds all places where the `wanted` clips are shown. A clip is shown in several places if its composition is nested
+ * several times. `above` is the layer that shows the clip's composition. `place` is where the search begins; if
+ * missing, it is the composition at the playhead.
  */
 export function findOccurrences(
   wanted: (layer: Layer, above: NestingStep | null) => boolean,
@@ -143,8 +147,9 @@ export function findOccurrences(
 const PREPARED_SECONDS = 5;
 
 /**
- * A clip can be shown several times at once, for example if its composition is nested twice. Returns those of its
- * occurrences that need a media element: all that play, and the next one if it starts soon, while another still plays.
+ * A clip occurs several times if its composition is nested several times. Returns the occurrences that need a media
+ * element: all that play now, or the next one if none plays. If the next one begins soon, while another still plays, it
+ * needs an element too.
  */
 function playedOccurrences(layer: Layer, { playing, next }: Occurrences): Occurrence[] {
   if (!next) return playing;
@@ -231,9 +236,9 @@ function findClips(): Map<Layer, Occurrences> {
 }
 
 /**
- * Returns the clips that need a media element now, each with the place and time at which the element shows it. If a
- * clip shows several of its moments at once, the result also contains copies of its layer with media elements of their
- * own.
+ * Returns the clips that need a media element now, each with this element and the time that it plays. If a composition
+ * is nested several times, a clip in it may need several elements. The result then also contains copies of the clip's
+ * layer, each with an element of its own.
  */
 export function clipOccurrences(): Map<Layer, ClipOccurrence> {
   const found = findClips();

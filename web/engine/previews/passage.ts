@@ -27,7 +27,7 @@ export class PreviewDecoder {
    * Whether the decoder is configured to deliver one keyframe as fast as possible, rather than many pictures in a
    * row.
    */
-  #isForSingles = false;
+  #decodesSingleFrames = false;
   #failed: DOMException | null = null;
   #decoder: VideoDecoder;
 
@@ -119,16 +119,16 @@ export class PreviewDecoder {
 
   #configure(isSingle: boolean): void {
     for (const frame of this.#frames.splice(0)) frame.close();
-    // If the decoder is already configured for single keyframes, it can decode another one at once. It needs no
-    // reset, because `#decodeKeyframe` calls `flush` after each keyframe.
-    if (this.#isForSingles && isSingle) return;
+    // A decoder that is configured to decode single keyframes can decode another one at once. It needs no reset,
+    // because `#decodeKeyframe` calls `flush` after each keyframe.
+    if (this.#decodesSingleFrames && isSingle) return;
     this.#decoder.reset();
     this.#decoder.configure({ ...this.config, optimizeForLatency: isSingle });
-    this.#isForSingles = isSingle;
+    this.#decodesSingleFrames = isSingle;
   }
 
   async #nextFrame(): Promise<VideoFrame | null> {
-    if (this.#isForSingles) this.#configure(false);
+    if (this.#decodesSingleFrames) this.#configure(false);
     while (!this.#frames.length) {
       if (this.#failed) throw this.#failed;
       const woken = new Promise<void>((resolve) => {

@@ -8,16 +8,12 @@ import { turnUpright, uprightSize } from "../decode/turn";
  */
 const MAX_SIDE = 960;
 
-/**
- * Weights of red and blue in the brightness, by the name of the frame's colour matrix. A frame that names no matrix is
- * from an HD film, because SD films always name theirs: the decoder gets it beforehand if the file lacks it.
- */
+/** Weights of red and blue in the brightness, by the name of the frame's colour matrix. */
 const LUMA_WEIGHTS: Record<string, [red: number, blue: number]> = {
   bt709: [0.2126, 0.0722],
   "bt2020-ncl": [0.2627, 0.0593],
 };
-/** For all other colour matrices, such as those of SD films. */
-const DEFAULT_LUMA_WEIGHTS: [number, number] = [0.299, 0.114];
+const SD_LUMA_WEIGHTS: [number, number] = [0.299, 0.114];
 
 /**
  * When the colours of a film are converted to RGB, the blue part is computed with a factor. Without a graphics card,
@@ -35,7 +31,8 @@ async function rgbPixels(frame: VideoFrame, step: number, hasCard: boolean): Pro
     PlaneLayout,
   ];
   const { matrix, fullRange } = frame.colorSpace;
-  const [red, blue] = LUMA_WEIGHTS[matrix ?? "bt709"] ?? DEFAULT_LUMA_WEIGHTS;
+  // Only frames of HD films may lack the name of their matrix. For SD films, `decoderConfig` adds it.
+  const [red, blue] = LUMA_WEIGHTS[matrix ?? "bt709"] ?? SD_LUMA_WEIGHTS;
   const [black, scale, tint] = fullRange ? [0, 1, 1] : [16, 255 / 219, 255 / 224];
   const [toRed, toBlue] = [2 * (1 - red) * tint, 2 * (1 - blue) * tint];
   const toGreen = [(-toRed * red) / (1 - red - blue), (-toBlue * blue) / (1 - red - blue)] as const;

@@ -96,9 +96,9 @@ const SIDE_STEP_PX = 256;
 const MAX_CANVAS_SQUARES = 3;
 
 /**
- * A nested composition is drawn into a picture of its own, and then onto `ctx`. Returns the scale of this picture. It
- * is at least the scale of `ctx`, so that the finished picture isn't enlarged, unless a larger one would take too long
- * to draw. `visible`: the area of the canvas, in coordinates of the composition.
+ * A nested composition is drawn into a picture of its own, and then onto `ctx`. Returns the scale of this picture.
+ * Usually, it is at least the scale of `ctx`, so that the picture needn't be enlarged. Very large pictures are smaller,
+ * because drawing them would take too long. `visible`: the area of the canvas, in coordinates of the composition.
  *
  * A whole number is best: each pixel of the composition then begins at a pixel of the picture. Otherwise, a dark line
  * appears between two shapes that touch. Without a graphics card, whole numbers often take too long, so halves and
@@ -167,8 +167,8 @@ function partOf(child: CompData, t: number): SeenPart {
 }
 
 /**
- * Draws nested compositions, and determines which part of them is visible. If a composition's frame is open, the parts
- * of layers outside the frame are visible too.
+ * Draws nested compositions, and determines which part of them is visible. Usually, layers are cut off at the
+ * composition's frame. If the frame is open (`isOpenFrame`), the parts outside it are visible too.
  */
 export const nesting = {
   isOpenFrame: (child: CompData): boolean => Boolean(openFrames.first(({ isOpen }) => isOpen(child))),

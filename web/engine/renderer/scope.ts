@@ -5,7 +5,8 @@ import { type DrawScope, Renderer, type RendererApi } from "./api";
 
 /**
  * Describes what is being drawn at the moment, and for what purpose. These are the values while nothing is being drawn.
- * `DrawScope` in `api.ts` explains each field.
+ * `_depth` and `_mdepth` count nested compositions and nested mattes. `isPiece`: only a part of the frame is drawn.
+ * `isBrief`: the frame is seen only for a moment. `DrawScope` tells more about each field.
  */
 export const scope = {
   _depth: 0,

@@ -38,8 +38,8 @@ const lowestLayers = new PictureCache<LowestLayers>(
 );
 
 /** Returns a box around all layers. */
-export function boxAround(stills: readonly UnchangedLayer[]): Box | null {
-  const boxes = stills.flatMap(({ box }) => box ?? []);
+export function boxAround(unchangedLayers: readonly UnchangedLayer[]): Box | null {
+  const boxes = unchangedLayers.flatMap(({ box }) => box ?? []);
   if (!boxes.length) return null;
   const left = Math.min(...boxes.map((box) => box.left));
   const top = Math.min(...boxes.map((box) => box.top));
@@ -49,8 +49,8 @@ export function boxAround(stills: readonly UnchangedLayer[]): Box | null {
 }
 
 /** Whether drawing the layers takes so much longer than drawing a cached picture that caching is worthwhile. */
-export function isWorthCaching(stills: readonly UnchangedLayer[], { width, height }: Box): boolean {
-  const effort = stills.reduce(
+export function isWorthCaching(unchangedLayers: readonly UnchangedLayer[], { width, height }: Box): boolean {
+  const effort = unchangedLayers.reduce(
     (sum, one) => sum + one.effort * (one.box ? one.box.width * one.box.height : 0),
     0,
   );
@@ -58,32 +58,32 @@ export function isWorthCaching(stills: readonly UnchangedLayer[], { width, heigh
 }
 
 /**
- * Replaces the cached picture of the composition's lowest layers by a new one. `stills`: the layers that the new
- * picture contains.
+ * Replaces the cached picture of the composition's lowest layers by a new one. `unchangedLayers`: the layers that the
+ * new picture contains.
  */
 function replacePicture(
   ctx: Ctx,
   cached: LowestLayers,
-  stills: readonly UnchangedLayer[],
+  unchangedLayers: readonly UnchangedLayer[],
   draw: (to: Ctx) => void,
 ): void {
   if (cached.cachedPicture) giveBack([cached.cachedPicture]);
   Object.assign(cached, { count: 0, waitedFrames: 0, cachedPicture: null });
-  const box = boxAround(stills);
-  if (!box || !isWorthCaching(stills, box)) return;
+  const box = boxAround(unchangedLayers);
+  if (!box || !isWorthCaching(unchangedLayers, box)) return;
   cached.cachedPicture = drawCached(ctx, box, draw);
-  if (cached.cachedPicture) cached.count = stills.length;
+  if (cached.cachedPicture) cached.count = unchangedLayers.length;
 }
 
 /** Returns the lowest layers that haven't changed, up to the first one that may have. */
 function lowestUnchangedLayers(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): UnchangedLayer[] {
-  const stills: UnchangedLayer[] = [];
+  const unchangedLayers: UnchangedLayer[] = [];
   for (const layer of shown) {
-    const still = unchangedLayer(ctx, plan, layer);
-    if (!still) break;
-    stills.push(still);
+    const unchanged = unchangedLayer(ctx, plan, layer);
+    if (!unchanged) break;
+    unchangedLayers.push(unchanged);
   }
-  return stills;
+  return unchangedLayers;
 }
 
 /**
@@ -108,13 +108,13 @@ export const keyOf = ({ comp }: LayerSource): object => Renderer.compStack.at(-1
  */
 export function drawLowestLayers(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): number {
   const { purpose, isPiece } = Renderer;
-  // Without a cached picture, return 0: the caller then draws all layers itself. No picture is cached if there is a
-  // graphics card, which is faster than the cache. The same goes for single pictures such as thumbnails ("whole"), and
-  // for frames of which only a part is redrawn (`isPiece`).
+  // Return 0 if no picture is cached, so that the caller draws all layers itself. A cache isn't worthwhile for single
+  // pictures such as thumbnails ("whole"), or if only a part of the frame is redrawn (`isPiece`). A graphics card is
+  // faster than the cache.
   if (purpose === "whole" || isPiece || hasCard()) return 0;
-  const stills = lowestUnchangedLayers(ctx, plan, shown);
+  const unchangedLayers = lowestUnchangedLayers(ctx, plan, shown);
   const target = targetOf(ctx);
-  const looks = stills.map(({ look }) => target + look);
+  const looks = unchangedLayers.map(({ look }) => target + look);
 
   const key = keyOf(plan);
   const cached = lowestLayers.get(key) ?? { cachedPicture: null, looks: [], count: 0, waitedFrames: 0 };
@@ -124,7 +124,7 @@ export function drawLowestLayers(ctx: Ctx, plan: LayerSource, shown: readonly La
   const isMore =
     unchangedCount > cached.count && (!cached.count || ++cached.waitedFrames > MIN_UNCHANGED_FRAMES);
   if (unchangedCount < cached.count || isMore) {
-    replacePicture(ctx, cached, stills.slice(0, unchangedCount), (to) => {
+    replacePicture(ctx, cached, unchangedLayers.slice(0, unchangedCount), (to) => {
       for (const layer of shown.slice(0, unchangedCount)) plan.drawOne(to, layer);
     });
   }

@@ -3,9 +3,8 @@ import { openInput } from "../decode/input";
 import type { SoundGap } from "../media/api";
 
 /**
- * Adds the time `back` to each gap in a film's sound. After a seek to this time or later, the sound is right. After a
- * seek to an earlier time, players read the film from the last keyframe before it. If the gap lies in between, the
- * sound behind it is heard too early.
+ * Finds the time `back` for each gap in a film's sound: the first keyframe after the gap. After a seek to an earlier
+ * time, players begin to read the film before the gap. They skip the gap, so they play the sound after it too early.
  */
 export async function withReturns(
   { file, kind }: MediaItem,

@@ -12,7 +12,10 @@ const MAX_BINS = 3_000_000;
  * stored.
  */
 const SLICES = 1024;
-/** Shorter gaps are rounding errors of the times in the file. */
+/**
+ * If a sound seems to be interrupted for less than this many seconds, that is only a rounding error of the times in its
+ * file.
+ */
 const MIN_GAP_SECONDS = 0.005;
 
 const doubled = (list: Float32Array): Float32Array<ArrayBuffer> => {
