@@ -27,7 +27,7 @@ const CHECK_INTERVAL_MS = 20;
  * After a seek, the program looks at the video again and again until the expected picture is there. After this many
  * looks, the picture counts as missing. Looks are counted instead of time, because a busy computer needs longer.
  */
-const MAX_CHECKS_FOR_EXPECTED = 250;
+const MAX_LOOKS_FOR_EXPECTED = 250;
 /**
  * In some films, browsers show a neighbouring picture instead of the expected one after a seek. If the picture is still
  * the same as before the seek after this many looks, the program accepts it.
@@ -168,7 +168,7 @@ async function awaitPicture(
   oldPictureStart: number | null,
 ): Promise<boolean> {
   const isSure = begin !== null && !(await mayMissPictures(video.currentSrc));
-  for (let checks = 1; ; checks++) {
+  for (let looks = 1; ; looks++) {
     const shown = shownPictureStart(video);
     if (isSamePicture(shown, begin)) return true;
     const maxLooks = shown === oldPictureStart ? MAX_LOOKS_FOR_CHANGE : MAX_LOOKS_FOR_ANY;
@@ -182,7 +182,7 @@ async function awaitPicture(
  * test of `hasPicture`.
  */
 export async function awaitDrawing(video: HTMLVideoElement): Promise<void> {
-  for (let checks = 0; !hasPicture(video) && checks < MAX_CHECKS_FOR_ANY; checks++) await nextPicture(video);
+  for (let checks = 0; !hasPicture(video) && checks < MAX_LOOKS_FOR_ANY; checks++) await nextPicture(video);
 }
 
 async function seekTo(video: HTMLVideoElement, t: number, limit: number): Promise<boolean> {

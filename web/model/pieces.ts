@@ -122,12 +122,12 @@ export function referToShownPieces(layers: readonly Layer[] = App.project.layers
     else partsByClip.set(layer.pieceOf, [layer]);
   }
   if (!partsById.size) return;
-  let user = layers[0]!;
+  let referringLayer = layers[0]!;
   const visit: RefVisitor = (kind, id) => {
     const piece = kind === "layer" ? partsById.get(id) : undefined;
-    const shown = piece && pieceAt(piece, user.start, partsByClip.get(piece.pieceOf!));
+    const shown = piece && pieceAt(piece, referringLayer.start, partsByClip.get(piece.pieceOf!));
     // One piece may use another piece of the same clip, for example as its matte, but never itself.
-    return shown && shown !== user ? shown.id : id;
+    return shown && shown !== referringLayer ? shown.id : id;
   };
   for (const layer of layers) {
     referringLayer = layer;

@@ -255,10 +255,10 @@ const NOTHING_FOUND: IndexedSound = { end: 0, noted: 0 };
  * leave out gaps. Resolves to null if there are no gaps, or if the sound can't be copied. Without `hasKnownGaps`, the
  * sound is searched for gaps first.
  */
-export async function filledCopy(file: Blob, areKnown: boolean): Promise<IndexedCopy | null> {
+export async function filledCopy(file: Blob, hasKnownGaps: boolean): Promise<IndexedCopy | null> {
   // If this file is just being searched for gaps, wait for the result. The search may overlook the gaps. In that case,
   // the sound is copied below.
-  if (areKnown) await knownCopy(filledCopies, file)?.done;
+  if (hasKnownGaps) await knownCopy(filledCopies, file)?.done;
   return keptCopy(filledCopies, file, async () => {
     const sound = await fillGaps(file, hasKnownGaps);
     return sound ?? (hasKnownGaps ? null : NOTHING_FOUND);

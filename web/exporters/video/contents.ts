@@ -111,7 +111,7 @@ export class FilmContents {
   }
 
   /** Whether the encoder setting `hint` fits for at least `MIN_PART_SECONDS` from frame `i` on. */
-  #lasts(i: number, hint: string): boolean {
+  #isWorthwhile(i: number, hint: string): boolean {
     return [0.5, 1].every(
       (fraction) => this.#hintOf(i + Math.round(fraction * MIN_PART_SECONDS * this.fps)) === hint,
     );

@@ -62,7 +62,7 @@ function adaptableChildren(layer: Layer): Layer[] | null {
   if (!isPlain(layer, fields, (prop) => !INDEPENDENT.includes(prop))) return null;
   const all = Project.allLayers();
   const pieces = all.filter((other) => other === layer || (layer.pieceOf && other.pieceOf === layer.pieceOf));
-  const refersToLayer = (other: Layer) => pieces.some(({ id }) => neededBy(other).has(id));
+  const refersToLayer = (other: Layer) => pieces.some(({ id }) => requiredLayerIds(other).has(id));
   const children = all.filter(({ parent }) => pieces.some(({ id }) => id === parent));
   // All pieces of a cut clip have the same children, but only one piece would be enlarged. And the saved motions of a
   // character contain positions relative to its body parts, which can't be multiplied.
