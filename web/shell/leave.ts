@@ -14,8 +14,8 @@ export interface LeaveStep {
   /** Runs the task before the page is closed. If it returns true, the tasks with a higher `order` are skipped. */
   run(event: BeforeUnloadEvent): boolean | void;
   /**
-   * Returns the question that the desktop window asks before it closes, if something other than the project would be
-   * lost, such as a running export. Browsers show a question of their own.
+   * Returns a reason not to close the window now, such as a running export. The desktop window then asks the user
+   * before it closes. Unsaved changes of the project are no such reason: they are handled separately.
    */
   reason?(): LeaveReason | undefined;
 }

@@ -41,14 +41,13 @@ interface PackKind {
   nameless: string;
 }
 
-/** A motion or effect. */
-interface Piece {
+interface MotionOrEffect {
   id: string;
   packId?: string;
 }
 
 /** Returns the id of a motion or effect without the id of its pack. */
-const idInPack = ({ id }: Piece): string => id.slice(id.lastIndexOf(":") + 1);
+const idInPack = ({ id }: MotionOrEffect): string => id.slice(id.lastIndexOf(":") + 1);
 
 type UncheckedFields = Partial<Record<string, unknown>>;
 
@@ -130,7 +129,7 @@ export class Packs {
    *
    * `pieces` are the motions or effects of the imported pack, `stored` those of all stored packs.
    */
-  idToStore(packId: string, pieces: readonly Piece[], stored: readonly Piece[]): string {
+  idToStore(packId: string, pieces: readonly MotionOrEffect[], stored: readonly MotionOrEffect[]): string {
     const importedIds = new Set(pieces.map(idInPack));
     const hasOtherVersion = (id: string) =>
       stored.some((piece) => piece.packId === id && importedIds.has(idInPack(piece)));

@@ -1,11 +1,14 @@
 import { firstInput } from "../ui/first-input";
 
 /**
- * Maximum milliseconds from the first reported movement of a drag to its end, if the drag counts as quick. Slower drags
- * needn't be completed here: the browser then knows in time that the page accepts the drop.
+ * If the user drops something very quickly, the browser cancels the drop, and this file completes it. This is the
+ * maximum duration of such a drag in milliseconds, from its first reported movement to its end.
  */
 const MAX_QUICK_DRAG_MS = 500;
-/** Maximum distance in pixels between the point where the drag ended and the next reported position of the pointer. */
+/**
+ * A quick drag only counts as dropped if the pointer is still within this number of pixels when it moves next.
+ * Otherwise the user has released it over another window.
+ */
 const MAX_DISTANCE_PX = 100;
 
 /** Copies the data of a drag when it starts, because browsers delete the data when the drag ends. */
@@ -16,9 +19,9 @@ function copyData(dragged: DataTransfer): DataTransfer {
 }
 
 /**
- * Whether the drag ended because the user released the pointer, and not because of a cancel. The next input tells: the
- * pointer moves near the same place with no button pressed. After a cancel with Escape, the button is still pressed.
- * After a release over another window, the pointer comes back elsewhere.
+ * Whether the user has dropped the dragged object in this page, and not cancelled the drag. `next` is the first input
+ * after the drag. After a drop, the pointer moves near the same place with no button pressed. After a cancel with
+ * Escape, the button is still pressed. After a release over another window, the pointer comes back elsewhere.
  */
 function wasReleased(next: Event, { clientX, clientY }: DragEvent): boolean {
   if (next.type !== "pointermove") return false;

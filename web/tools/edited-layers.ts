@@ -39,10 +39,11 @@ function reasonNotToEdit(layer: Layer | null): string {
 }
 
 /**
- * Returns the layers that a tool changes. For each selected layer, this is the clip that the user sees in its place at
- * the playhead (`shownClip`), such as another piece of the same cut clip. If no such clip is visible, the result is
- * empty. If the tool can change several layers, selected layers that are visible at other times follow, such as the
- * other drawings of a frame-by-frame animation.
+ * Returns the layers that a tool changes. If a selected layer was cut, the tool changes the piece that is visible at
+ * the playhead (`shownClip`). If none of the selected layers is visible there, the result is empty.
+ *
+ * Otherwise, a tool that can change several layers also changes the selected layers that are visible only at other
+ * times, such as the other drawings of a frame-by-frame animation.
  *
  * `fits`: whether the tool can change a layer. `single`: whether the tool changes only one layer.
  */

@@ -18,9 +18,9 @@ const STATE_FIELDS: Record<Prop, [drawn: keyof LayerState, name: string]> = {
 };
 
 /**
- * An expression, for example, can keep a layer in place although a drag changes the layer's own values. The layer
- * counts as unmoved if it visibly changes by less than this fraction of the drag's change. It may still change a
- * little: an arm with inverse kinematics turns when its shoulder moves.
+ * A drag changes a layer's own values, but an expression, for example, can keep the layer in place. The layer counts as
+ * kept in place if the visible change is smaller than this fraction of the change of its own values. A small change may
+ * remain: an arm with inverse kinematics turns when its shoulder moves.
  */
 const MIN_VISIBLE_SHARE = 0.2;
 const MIN_CHANGE = 1e-6;

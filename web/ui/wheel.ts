@@ -24,7 +24,8 @@ const PINCH_PAUSE_MS = 1000;
 let ctrlHeld = false;
 firstInput.add({
   id: "ctrl-key",
-  // This must run before touch mode adds its on-screen keys to the events.
+  // Touch mode has an on-screen Ctrl key, which also sets `ctrlKey` in these events. Read the events before that,
+  // because only the real key counts here.
   order: -110,
   events: ["keydown", "keyup", "pointermove", "pointerdown", "blur"],
   see(event) {

@@ -146,8 +146,8 @@ export interface AmplitudeApi {
   pasteFromKeyClip(clip: CopiedKeys): boolean;
 
   /**
-   * The loudness of a sound can change properties of `layer`, such as its size. Returns the entries of the list in
-   * which the user chooses this sound. `chosen`: id of the entry that is chosen now.
+   * The user can choose from a list which sound changes `layer`, for example its size, by its loudness. Returns the
+   * entries of this list. `chosen`: id of the entry that is chosen now.
    */
   choicesFor(layer: Layer, chosen?: string): [id: string, label: string][];
   LINK_PROPS: Readonly<Record<string, LinkTarget>>;
@@ -180,7 +180,7 @@ declare module "../../core/records" {
   interface LayerRuntime {
     /** The loudness that an amplitude layer stores: one byte per frame. */
     vals?: Uint8Array;
-    /** The text from which `vals` was decoded. */
+    /** The stored text from which the loudness (`vals`) was decoded. */
     valsText?: string;
   }
 }

@@ -42,7 +42,7 @@ export interface WaveXApi {
   /** Counters for tests: sound files that were read, and waveforms that were drawn. */
   readonly stats: { readonly decodes: number; draws: number };
   kindOf(layer: Layer): string | undefined;
-  /** Whether the row contains clips with sound. Only such rows can show a waveform lane below them. */
+  /** Whether the row can show a waveform lane below it, because it contains clips with sound. */
   canRow(row: Row): boolean;
   rowOpen(row: Row): boolean;
   /** Opens or closes the waveform lane of a row. */

@@ -23,7 +23,9 @@ declare module "../../panels/timeline/api" {
     startMarquee(press: PointerEvent): void;
     /** Opens the menu for an empty part of a keyframe row. */
     emptyMenu(x: number, y: number): void;
+    /** Whether there are copied keyframes that can be pasted. */
     hasClip(): boolean;
+    /** Returns the copied keyframes. */
     clip(): KeyClipboard | null;
   }
 }

@@ -49,11 +49,14 @@ declare module "../../projects/store/migrate" {
     lastAuto: number;
     /** Seconds before a new version of the app is loaded automatically. */
     AUTO_UPDATE_S: number;
-    /** Seconds for which the user must have left the program alone before the countdown to this update begins. */
+    /**
+     * A new version of the app is loaded automatically while the user takes a break. This is how many seconds the break
+     * must last before the countdown begins.
+     */
     IDLE_S: number;
     /**
-     * Like `IDLE_S`, but applies while steps can be undone or redone. A reload forgets these steps, and users who come
-     * back from a break may still need them.
+     * Seconds that the break must last while steps can be undone or redone. A reload forgets these steps, and users who
+     * come back from a break may still need them.
      */
     IDLE_WITH_UNDO_S: number;
     /** Whether the page runs as an installed app. */

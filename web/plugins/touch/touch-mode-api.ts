@@ -35,7 +35,11 @@ declare module "../../ui/touch" {
     apply(on: boolean): void;
     /** Passes the user's pen settings to the brushes. */
     applyPen(): void;
+    /**
+     * Switches an on-screen modifier key, such as Shift. `state`: 0 is off, 1 applies to the next press, 2 stays on.
+     */
     setMod(key: ModKey, state: number): void;
+    /** Whether the on-screen modifier key is on. */
     modActive(key: ModKey): boolean;
     /** Updates the buttons of the touch bar. */
     renderBar(): void;

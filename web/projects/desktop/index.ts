@@ -57,7 +57,7 @@ async function open(bridge: Bridge, path: string, name: string): Promise<boolean
 function follow(bridge: Bridge): void {
   const { NativeApp } = App;
   const inTurn = takingTurns();
-  /** Opens the file as soon as no export, save or open is running. */
+  /** Opens the file as soon as no export, save or open is running. Until then, `turn` returns "no". */
   const openInTurn = (path: string) =>
     inTurn(async () => {
       while (App.ProjectFile.turn() === "no") await new Promise((resolve) => setTimeout(resolve, RETRY_MS));

@@ -151,7 +151,7 @@ class ContentCheck {
   /** Resolves when the latest check of a drawing's picture is finished. */
   private latestPictureCheck = Promise.resolve();
 
-  /** `onDamage` is called when the user is told about damage. */
+  /** `onDamage` is called after the check has found damaged files and told the user about them. */
   constructor(
     private readonly file: File,
     private readonly zip: ZipReader,
@@ -257,7 +257,10 @@ export function checkOpened(
   void openFileCheck.run();
 }
 
-/** Call this before a save overwrites the open project's file. `onProgress` receives the fraction that is checked. */
+/**
+ * Finishes checking the drawings' pictures in the open project's file. Call this before a save overwrites the file,
+ * because a damaged file must not be overwritten. `onProgress` receives the fraction of the pictures that are checked.
+ */
 export const finishPictureCheck = async (onProgress: (fraction: number) => void): Promise<void> =>
   openFileCheck?.finishPictures(onProgress);
 

@@ -64,7 +64,7 @@ async function openPackage(
   const { json, isIntact } = await readDocument(file, zip);
   box.signal.throwIfAborted();
   // Pictures with endlessly nested shapes would block the page.
-  const hasEndless = await leaveOutEndless(json, zip);
+  const hasEndlessPictures = await leaveOutEndless(json, zip);
   const contents = contentsOf(json);
   const count = json.media?.length ?? 0;
   box.set(0.55, `Nạp ${count} media + bitmap lớp vẽ`);
@@ -77,11 +77,11 @@ async function openPackage(
   box.set(1, "Xong");
   UI.toast(`Đã mở ${file.name} (${count} media)`);
   checkOpened(file, zip, contents, handle);
-  openedWhole = isIntact && !hasEndless && contents.every(({ name }) => zip.has(name));
-  // For a project of the library (`libraryFiles` is set), missing media are not reported here: the library itself
-  // offers to relink them.
+  openedWhole = isIntact && !hasEndlessPictures && contents.every(({ name }) => zip.has(name));
+  // Tell the user which files are missing in the package. Missing media of a library project (`libraryFiles` is set)
+  // are left out, because the library itself offers to relink them.
   const expected = libraryFiles ? contents.filter(({ mediaId }) => !mediaId) : contents;
-  return tellMissing(file, zip, expected) && isIntact && !hasEndless;
+  return tellMissing(file, zip, expected) && isIntact && !hasEndlessPictures;
 }
 
 /**

@@ -15,16 +15,19 @@ interface OwnFiles {
   mark: symbol;
   /** Names of the files from which the project was opened or its media were read. */
   sources: Set<string>;
-  /** The project file that saves no longer use, because it is damaged or can't be written. */
+  /**
+   * The project's former file, to which the project is no longer saved, because the file is damaged or can't be
+   * written.
+   */
   givenUp: ProjectTarget | null;
 }
 
-let known: OwnFiles | undefined;
+let latest: OwnFiles | undefined;
 
 function ownFiles(): OwnFiles {
   const { mark } = App.project;
-  if (known?.mark !== mark) known = { mark, sources: new Set(), givenUp: null };
-  return known;
+  if (latest?.mark !== mark) latest = { mark, sources: new Set(), givenUp: null };
+  return latest;
 }
 
 /** Remembers that the open project or some of its media are read from the file with this name. */

@@ -62,10 +62,10 @@ export function withReference(layer: SavedLayer): SavedLayer {
 }
 
 /**
- * Lets a drawing refer to the picture file of another one. If both have the same strokes, `strokes` also gets the name
- * of this file, instead of a second copy of the strokes.
+ * Lets a drawing use the picture file (`png`) of another drawing. If both also have the same strokes, the drawing
+ * stores the file's name in place of its strokes, so that they aren't saved twice.
  */
-function useSame(data: LayerData, { png, strokes }: LayerData): void {
+function sharePicture(data: LayerData, { png, strokes }: LayerData): void {
   data.png = png;
   if (strokes && data.strokes === strokes) data.strokes = png;
 }
@@ -77,17 +77,17 @@ function useSame(data: LayerData, { png, strokes }: LayerData): void {
 export function takePictures(json: SavedLayers): TakenPicture[] {
   const copies = new Set(savedLayers({ comps: json.comps?.filter(({ comp }) => comp.hidden) }));
   const usedNames = new Set<string>();
-  /** The data of all layers with the same picture. */
+  /** For each picture: the data of all layers that share its file. */
   const dataByPicture = new Map<SavedPicture, LayerData[]>();
   const taken: TakenPicture[] = [];
   for (const layer of [...savedLayers(json).filter((one) => !copies.has(one)), ...copies]) {
     const { id, data } = layer;
     const picture = pictureOf(data.png);
     if (!picture) continue;
-    const same = copies.has(layer) ? dataByPicture.get(picture) : undefined;
-    if (same) {
-      useSame(data, same[0]!);
-      same.push(data);
+    const sharingLayers = copies.has(layer) ? dataByPicture.get(picture) : undefined;
+    if (sharingLayers) {
+      sharePicture(data, sharingLayers[0]!);
+      sharingLayers.push(data);
       continue;
     }
     let name = nameFor(id);

@@ -91,8 +91,8 @@ function joined(zip: ZipReader, beside: ReadonlyMap<string, Blob>): ZipReader {
 export async function openZip(file: Blob, beside?: ReadonlyMap<string, Blob>): Promise<ZipReader> {
   const zip = await Zip.read(file);
   const document = zip.entries.get(DOCUMENT);
-  // With `beside`, the package comes from the project library, which has just created it. Checking the document for
-  // damage would only take time.
+  // Only the project library passes `beside`. It has just created the package, so checking the document for damage
+  // would only take time.
   if (beside && document) document.crc = 0;
   return beside?.size ? joined(zip, beside) : zip;
 }

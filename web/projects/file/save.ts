@@ -33,7 +33,7 @@ function blameTarget(error: unknown): never {
  * Throws if a media file is missing or the package would be too large. This runs before the file dialog: the browser
  * creates or empties the chosen file at once, so a save that can't succeed must stop earlier.
  *
- * `quietly`: don't tell the user if other copies of media are used.
+ * Unreadable media files are replaced by copies if there are any. `quietly`: don't tell the user about this.
  */
 async function requireMedia(quietly = false): Promise<void> {
   const lost = await ProjectFile.rescueMedia(quietly);
@@ -60,8 +60,7 @@ const COPYING = "Đợi thư viện chép xong media, rồi hãy chọn nơi lư
 /**
  * Lets the user choose a file for the project. Browsers may replace the chosen file at once, although the library still
  * needs media from it. So the library first copies all media, which takes minutes for films; the user can cancel
- * meanwhile. The desktop window replaces the file only at the end of the save. There it is enough that
- * `untilReplaceable` waits for films of other projects that are read from this file.
+ * meanwhile. The desktop window replaces the file only at the end of the save, so it needn't wait here.
  */
 async function chooseTarget(
   box: ProgressBox,
@@ -217,15 +216,16 @@ const REFUSED = "trình duyệt chưa được phép ghi. Lưu lại để trả
  */
 async function decide(asNew: boolean, isAlreadyAsking: boolean): Promise<{ asNew: boolean } | null> {
   const { handle } = ProjectFile;
-  // Ask for permission even if the user wants to choose a file (`asNew`). The dialog for saving proposes the project's
-  // previous file only if the page may check that no other program has changed it.
-  const last = handle ?? (await App.Projects?.lastFile?.());
-  const mustAsk = last && seenOf(last) && !isAlreadyAsking;
-  const isAllowed = !mustAsk || (await withNotice(last.name, allowWriting(last)));
-  // While the user answered, the program may have found that the project's file is damaged. The user must then choose
-  // another file.
+  // Ask for permission to use the project's previous file even if the user wants to choose a new one (`asNew`). Without
+  // permission, the page can't check whether another program has changed the previous file, and the dialog for saving
+  // doesn't propose it.
+  const previousFile = handle ?? (await App.Projects?.lastFile?.());
+  const mustAsk = previousFile && seenOf(previousFile) && !isAlreadyAsking;
+  const mayWrite = !mustAsk || (await withNotice(previousFile.name, allowWriting(previousFile)));
+  // While the browser was asking for permission, the program may have found that the project's file is damaged. The
+  // user must then choose another file.
   if (asNew || !handle || ProjectFile.handle !== handle) return { asNew: true };
-  if (!isAllowed) {
+  if (!mayWrite) {
     UI.toast(`Chưa lưu vào tệp "${handle.name}": ${REFUSED}`, "warn");
     return null;
   }

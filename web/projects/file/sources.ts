@@ -140,14 +140,15 @@ async function recover(lost: readonly MediaItem[], quietly?: boolean): Promise<M
 
 /** Unreadable files for which no copy was found. Their clips keep failing, but searching once is enough. */
 const filesWithoutCopy = new WeakSet<Blob>();
-/** Runs the searches for copies one after the other. */
-const inTurn = takingTurns();
+/** Lets only one search for copies of unreadable media files run at a time. */
+const searchInTurn = takingTurns();
 
-// A memory card may be pulled out at any time, even during playback. Its clips then continue from copies of the
-// files, if there are any.
+// A memory card may be pulled out at any time, even during playback. Its clips then continue from copies of the files,
+// if there are any. The search for copies waits while a project file is being saved or opened, during an export (`turn`
+// returns "no"), and while the user draws.
 App.on("media:gone", ({ id }) => {
   const file = Media.get(id)?.file;
-  void inTurn(async () => {
+  void searchInTurn(async () => {
     while (ProjectFile.turn() === "no" || Viewer.toolActive()) await pause();
     // Several clips often fail together, and one call of `rescueMedia` replaces the files of all of them. So there is
     // nothing to do if the file was already replaced, or if no copy of it was found.

@@ -88,7 +88,7 @@ commands.add({
   toolbar: "main",
   order: 22,
   icon: "deselect",
-  // Keyframes may be selected while no layer is selected.
+  // This command also deselects things other than layers, such as keyframes. So it is enabled if anything is selected.
   enabled: () => pickedKind() !== undefined,
   run: () => pickLayers([]),
 });

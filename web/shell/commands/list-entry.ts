@@ -8,8 +8,9 @@ import { type Actions, selectedKinds } from "./targets";
  */
 let entry: Actions | null = null;
 /**
- * CSS selector of the area that belongs to the clicked list entry, such as the panel with a brush's settings. After a
- * press inside this area, keys still act on the entry. Null if the entry has no such area.
+ * After a click on a list entry, keys such as Delete act on this entry until the user presses elsewhere. This is the
+ * CSS selector of an area that doesn't count as elsewhere, such as the panel with a brush's settings. Null if the entry
+ * has no such area.
  */
 let areaSelector: string | null = null;
 /** Whether the clicked list entry is something that the user applies to layers, such as a brush. */

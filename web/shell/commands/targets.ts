@@ -29,19 +29,22 @@ export interface SelectedKind extends Actions {
   name: string;
   /** Whether anything of this kind is selected. */
   has(): boolean;
-  /** Deselects everything of this kind, if anything is selected. */
+  /** Deselects all things of this kind, for example all bones. */
   leave(): void;
   /**
-   * Id of the kind that contains this kind: for the corners of a path, this is the kind of shape groups. When the user
-   * selects a corner, the selected group then stays selected too. Layers always stay selected.
+   * Id of the kind of things to which these things belong. For example, the corners of a path belong to a shape group:
+   * when the user selects a corner, the group stays selected too. Layers always stay selected.
    */
   partOf?: string;
   /**
-   * Whether things of this kind stay selected while the user adds layers, for example to attach them to the selected
-   * bone.
+   * Whether selected things of this kind, such as bones, stay selected while the user adds layers to the selection, for
+   * example to attach them to a bone.
    */
   staysWhenAdding?: boolean;
-  /** Whether the key for this action skips this kind, and acts on selected things of the next kind instead. */
+  /**
+   * Whether the key for an action, such as Delete, doesn't act on selected things of this kind, for example on bones.
+   * The key then acts on other selected things.
+   */
   leaves?(action: Action): boolean;
 }
 
@@ -74,14 +77,15 @@ export function pick(id: string, { adds = false }: PickOptions = {}): void {
   wereLayersSelectedLast = adds && App.state.selection.length > 0;
 }
 
-/** Selects the layers `ids` after the user has pressed layers, and deselects things of other kinds. */
+/** Selects the layers `ids` because the user has pressed layers. Deselects other things, such as keyframes. */
 export function pickLayers(ids: readonly string[], options?: PickOptions): void {
   App.setSelection(ids);
   pick("layers", options);
 }
 
 /**
- * Only changes which keyframes are selected: shortcuts such as Delete may still act on something else that is selected.
+ * Selects these keyframes and deselects nothing else. So shortcuts such as Delete may act on other selected things.
+ *
  * Call this after keyframes were deleted, and while the user drags a selection rectangle. Otherwise call `pickKeys`, or
  * `selectKeys` of the timeline for a press.
  */
@@ -89,11 +93,11 @@ export const markKeys = (ids: readonly string[]): void =>
   void Object.assign(App.state, { selectedKeys: [...ids] });
 
 /**
- * Selects these keyframes because the user has made them or searched for them. The next shortcut, such as Delete, acts
- * on them.
+ * Selects these keyframes because the user has made them or searched for them. Deselects everything on which the next
+ * shortcut, such as Delete, would act instead.
  *
- * Selected things whose kind has a higher `order` than keyframes stay selected, such as the timeline row into which the
- * keyframes were pasted. Shortcuts act on these things again when the keyframes are deleted.
+ * Other things stay selected, such as the timeline row into which the keyframes were pasted. Shortcuts act on these
+ * things again when the keyframes are deleted.
  */
 export function pickKeys(ids: readonly string[]): void {
   const { order } = selectedKinds.get("keys")!;
@@ -102,8 +106,8 @@ export function pickKeys(ids: readonly string[]): void {
 }
 
 /**
- * Returns the kind of selected things on which the key for an action, such as Delete, acts now. Returns undefined if
- * nothing is selected.
+ * The user may have selected things of several kinds, such as layers and bones. Returns the kind on which the key for
+ * `action` acts now, or undefined if nothing is selected.
  */
 export const pickedKind = (action: Action = "delete"): SelectedKind | undefined =>
   selectedKinds.first((kind) => {
@@ -225,9 +229,10 @@ let lastOpen: ReturnType<typeof openComposition> | null = null;
 let openedInEdit = false;
 
 /**
- * Deselects parts of layers when another composition or project is opened. An edit may open another composition for a
- * moment, for example to add files that were dropped there. So nothing is deselected during an edit, and this function
- * is called again at its end.
+ * Deselects everything except layers when another composition or project is opened.
+ *
+ * An edit may open another composition only for a moment, for example to add dropped files to it. So nothing is
+ * deselected during an edit. This function is called again when the edit ends.
  */
 function deselectAfterOpening(): void {
   openedInEdit = History.open > 0;

@@ -99,8 +99,8 @@ function addViewer(saved: Partial<LayoutSnapshot>): DockGroup | null {
 /**
  * If no timeline is docked, docks the timeline of the open composition, unless the user has closed it.
  *
- * `viewer`: the viewer's group if the saved layout had no viewer, so that it was just added. The timeline then belongs
- * below it.
+ * `viewer`: the viewer's group, if the viewer was only just added because the saved layout had none. The timeline is
+ * then docked below the viewer.
  */
 function addTimeline(viewer: DockGroup | null): void {
   const docked = layout.tree.groups().flatMap((group) => group.tabs);

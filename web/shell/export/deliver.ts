@@ -9,8 +9,8 @@ import { exportName } from "./media";
 import { firstPlace, otherPlace } from "./place";
 
 async function write(result: ExportResult, blob: Blob, name: string, target: SaveTargetChoice) {
-  // `exportName` returns another name if a media file of the project has this one. The export may then replace this
-  // media file, so wait until the library has copied it.
+  // If a media file of the project is called `target.name`, `exportName` returns another name. The export may then
+  // replace this media file, so wait until the library has copied it.
   if (exportName(target.name) !== target.name) await App.Projects?.untilAllCopied();
   await SaveTarget.write(target, blob);
   const ext = extensionOf(name);

@@ -14,7 +14,10 @@ interface Question {
   hint: string;
   /** Label of the button that opens the dialog for saving. */
   chooseLabel: string;
-  /** Label of the other button. The default says that the exported file is discarded. */
+  /**
+   * Label of the button that closes the question without saving. By default, it says that the exported file is
+   * discarded.
+   */
   refuseLabel?: string;
   /** The button that opens the dialog for saving stays disabled until this promise resolves. */
   ready?: Promise<void> | undefined;

@@ -35,7 +35,10 @@ export const store = {
   overrides: new Map(),
   /** Shortcuts that were removed because the program now uses their keys itself. */
   migrationNotes: [],
-  /** The user's shortcuts for the line tool, which no longer exists; null if there were none. */
+  /**
+   * The user's shortcuts for the former line tool, which now select the brush. `migrate3` sets them; null if there were
+   * none.
+   */
   lineNote: null,
   /** Keys that the program itself uses since version 1.8. */
   RESERVED_V18: ["P", "S", "R", "T", "A", "U", "Shift+P", "Shift+S", "Shift+R", "Shift+T", "Shift+A"],

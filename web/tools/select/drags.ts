@@ -84,8 +84,9 @@ export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit
   const values = new DraggedValues(editableSelection(), prop);
   const chosen = values.layers;
   const layers = outermost(chosen, now(), prop);
-  // If the layer with the dragged handle hangs on another selected layer, only that one (`main`) is scaled or rotated.
-  // So the drag is measured from the anchor point of `main`. Otherwise the handle wouldn't stay below the pointer.
+  // The layer with the dragged handle may move along with another selected layer (`main`), as a hand with its arm. Then
+  // only `main` is scaled or rotated, so the drag is measured from the anchor point of `main`. Otherwise the handle
+  // wouldn't stay below the pointer.
   const main = outermostFor(dragged, chosen, now());
   const tellOverruled = watchOverruled(layers, [prop], [now()], `${unmoved} theo tay kéo`);
   const tx = History.begin(countLabel(mode === "rot" ? "Xoay" : "Đổi tỉ lệ", chosen.length));

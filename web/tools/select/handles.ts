@@ -20,15 +20,15 @@ export interface HandleHit {
  */
 export interface FrameStandIn extends Ordered {
   order: number;
-  /** Whether the feature draws its own handles for this layer, so that the selection tool draws none. */
+  /** Whether another feature draws its own handles for this layer. The selection tool then draws none. */
   stands(layer: Layer): boolean;
 }
 
 export const frameStandIns = new OrderedList<FrameStandIn>("Khung chọn");
 
 /**
- * Returns the selected layers for which the selection tool draws a frame with handles. Layers for which another
- * feature draws handles are left out.
+ * Returns the selected layers for which the selection tool draws a frame with handles. Layers for which another feature
+ * draws its own handles (`frameStandIns`) are left out.
  */
 const layersWithFrame = () =>
   App.getSelectedLayers().filter(

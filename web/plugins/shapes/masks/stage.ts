@@ -20,10 +20,11 @@ const MIN_PREVIEW_BLUR_PX = 1.25;
 
 /** The part of the temporary canvases in which the masks of a layer are drawn. The canvases may be larger. */
 interface Area extends Box {
-  /** Transform from the layer to the canvas. */
-  m: DOMMatrix;
+  /** Transform from the layer to the canvases. */
+  layerToCanvas: DOMMatrix;
   scale: number;
-  canvas(width: number, height: number): Ctx;
+  /** Returns an empty temporary canvas of at least this size. */
+  emptyCanvas(width: number, height: number): Ctx;
 }
 
 function resetContext(ctx: Ctx, operator: GlobalCompositeOperation = "source-over", alpha = 1): void {
@@ -61,7 +62,7 @@ function drawShape(
 
 function blurred(shape: Ctx, sigma: number, w: number, h: number, area: Area): HTMLCanvasElement {
   if (!util.canvasFilterOK) return util.blurCanvas(shape.canvas, sigma, 0, 0, w, h);
-  const soft = area.canvas(w, h);
+  const soft = area.emptyCanvas(w, h);
   // Clip to the needed part. Otherwise the filter would process the whole canvas, which may be many times larger.
   soft.beginPath();
   soft.rect(0, 0, w, h);
@@ -76,20 +77,20 @@ function combineMask(ctx: Ctx, mask: MaskNow, operator: GlobalCompositeOperation
   resetContext(ctx, operator, mask.opacity);
   const sigma = mask.feather > MIN_LENGTH ? (mask.feather * area.scale) / 2 : 0;
   if (!sigma && !mask.inverted && Math.abs(mask.expansion) <= MIN_LENGTH) {
-    fillShape(ctx, mask.path, area.m);
+    fillShape(ctx, mask.path, area.layerToCanvas);
     return;
   }
-  const { left, top, right, bottom } = blurredBox(mask, area.m, area.scale, area);
+  const { left, top, right, bottom } = blurredBox(mask, area.layerToCanvas, area.scale, area);
   const least = Renderer.purpose === "light" ? MIN_PREVIEW_BLUR_PX : MIN_BLUR_PX;
   const k = DOWNSCALE_FACTORS.find((one) => sigma / one >= least) ?? 1;
   const [w, h] = [right - left, bottom - top].map((length) => Math.ceil(length / k));
   if (!(w! > 0 && h! > 0)) return;
   Renderer.borrowing(() => {
-    const shape = area.canvas(w!, h!);
+    const shape = area.emptyCanvas(w!, h!);
     const m = new DOMMatrix()
       .scale(1 / k)
       .translate(-left, -top)
-      .multiply(area.m);
+      .multiply(area.layerToCanvas);
     drawShape(shape, mask, m, w!, h!);
     const picture = sigma ? blurred(shape, sigma / k, w!, h!, area) : shape.canvas;
     ctx.drawImage(picture, 0, 0, w!, h!, left, top, w! * k, h! * k);
@@ -113,7 +114,7 @@ function applyMasks(content: Ctx, masks: readonly MaskNow[], area: Area): void {
   const { right: w, bottom: h } = area;
   // A separate canvas for the combined masks is needed only if a later mask makes parts visible again. Otherwise each
   // mask can cut the content directly.
-  const matte = masks.some(({ mode }, i) => i > 0 && mode === "add") ? area.canvas(w, h) : null;
+  const matte = masks.some(({ mode }, i) => i > 0 && mode === "add") ? area.emptyCanvas(w, h) : null;
   if (matte && masks[0]!.mode === "subtract") {
     matte.fillStyle = "#fff";
     matte.fillRect(0, 0, w, h);
@@ -123,7 +124,7 @@ function applyMasks(content: Ctx, masks: readonly MaskNow[], area: Area): void {
     else if (matte && (mask.mode === "add" || i === 0)) combineMask(matte, mask, "source-over", area);
     else {
       Renderer.borrowing(() => {
-        const alone = area.canvas(w, h);
+        const alone = area.emptyCanvas(w, h);
         combineMask(alone, mask, "source-over", area);
         keepCovered(matte ?? content, alone, w, h);
       }, matte ?? content);
@@ -159,13 +160,21 @@ drawStages.add({
     if (!(w > 0 && h > 0)) return;
     m.e -= left;
     m.f -= top;
-    const canvas = (width: number, height: number) => Renderer.canvas(width, height, { larger: true });
+    const emptyCanvas = (width: number, height: number) => Renderer.canvas(width, height, { larger: true });
 
-    const content = canvas(w, h);
+    const content = emptyCanvas(w, h);
     content.imageSmoothingQuality = ctx.imageSmoothingQuality;
     content.setTransform(m);
     next(content);
-    applyMasks(content, masks, { left: 0, top: 0, right: w, bottom: h, m, scale, canvas });
+    applyMasks(content, masks, {
+      left: 0,
+      top: 0,
+      right: w,
+      bottom: h,
+      layerToCanvas: m,
+      scale,
+      emptyCanvas,
+    });
     ctx.save();
     ctx.setTransform(1, 0, 0, 1, 0, 0);
     ctx.drawImage(content.canvas, 0, 0, w, h, left, top, w, h);

@@ -28,33 +28,33 @@ documentUpgrades.add({ id: "matte-eye", run: (comps) => void Matte.migrate(comps
 // This work must come after the rules for timeline rows (order 90), which may choose another clip as a layer's matte.
 commitWorks.add({ id: "matte", order: 95, begin: () => mattesIn(App.project), run: tidyMattes });
 
-/**
- * Tells how often clips serve as mattes. `renders`: the number of times that the timeline was drawn before this was
- * counted.
- */
-interface Uses {
+/** Tells how many clips use each matte. Out of date as soon as the timeline is drawn again. */
+interface MatteCounts {
   tl: TimelineView;
-  /** How often the timeline had been drawn when the clips were counted. */
+  /** Value of `tl.renders` when the clips were counted. It rises each time the timeline is drawn. */
   renders: number;
   /** For each matte, by its id: the number of clips that use it. */
   counts: ReadonlyMap<string, number>;
 }
 
-/** The cached counts for each list of layers. This is a `WeakMap`, so that the browser can free closed projects. */
-const cachedUses = new WeakMap<readonly Layer[], Uses>();
+/**
+ * For each list of layers: how many of them use each matte. This is a `WeakMap`, so that the browser can free closed
+ * projects.
+ */
+const cachedCounts = new WeakMap<readonly Layer[], MatteCounts>();
 
 /**
  * Counts how many clips use each clip as their matte. Returns the counts by clip id. All rows of the timeline need
  * them, so they are cached until the timeline is drawn again.
  */
-function usesIn(tl: TimelineView): ReadonlyMap<string, number> {
+function matteCountsIn(tl: TimelineView): ReadonlyMap<string, number> {
   const { renders } = tl;
   const { layers } = App.project;
-  const cached = cachedUses.get(layers);
+  const cached = cachedCounts.get(layers);
   if (cached?.tl === tl && cached.renders === renders) return cached.counts;
   const counts = new Map<string, number>();
   for (const { matte } of layers) if (matte) counts.set(matte.src, (counts.get(matte.src) ?? 0) + 1);
-  cachedUses.set(layers, { tl, renders, counts });
+  cachedCounts.set(layers, { tl, renders, counts });
   return counts;
 }
 
@@ -63,7 +63,7 @@ headCells.add({
   order: 120,
   shows({ clip, tl }) {
     const source = Matte.srcOf(clip);
-    return [clip.id, modeOf(clip), source?.name, source?.visible, usesIn(tl).get(clip.id)].join();
+    return [clip.id, modeOf(clip), source?.name, source?.visible, matteCountsIn(tl).get(clip.id)].join();
   },
   build: ({ clip }) => Matte.cell(clip),
 });

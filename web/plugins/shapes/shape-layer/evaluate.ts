@@ -72,7 +72,10 @@ export function groupsNow(layer: Layer, t: number): GroupNow[] {
   return found.groups;
 }
 
-/** Smaller margins are rounding errors. */
+/**
+ * A stretched group's stroke can need more space than the layer's size includes. Differences below this number of
+ * pixels are only rounding errors.
+ */
 const MIN_BLEED = 1e-6;
 
 /** Returns the factor by which a transform scales lengths in the direction in which it enlarges most. */

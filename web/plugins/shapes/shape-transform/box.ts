@@ -65,8 +65,8 @@ function knobOf(top: Point, center: Point): Point {
 /** Computes the frame of the selected group and its handles. */
 export const boxes = {
   /**
-   * Returns the transform from the coordinates around the group to the composition. Includes the movement of the bone
-   * to which the group is attached.
+   * A group's position is relative to its layer, or to the bone that moves the group. Returns the transform from these
+   * coordinates to the composition.
    */
   parentMat(layer: Layer, group: ShapeGroupEntry, t: number): Matrix {
     const world = Renderer.worldMatrix(layer, t);

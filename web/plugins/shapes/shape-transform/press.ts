@@ -83,12 +83,13 @@ const movesSelection = (): boolean => App.state.selection.length > (App.state.lo
  * Handles a press on a shape layer with several groups: selects the group under the pointer. If the press hits a
  * visible vertex of a path, the vertex is edited instead.
  */
-function pressNew(event: ToolEvent): PressOwner | null {
+function pressUnselectedGroup(event: ToolEvent): PressOwner | null {
   if (App.Masks?.edit.holds(event)) return null;
   const layer = Renderer.hitTest(event.x, event.y, now());
   if (!editable(layer) || movesSelection() || (App.Shape?.groupList(layer).length ?? 0) < 2) return null;
   const group = groupAt(layer, event);
   if (!group) return null;
+  // This remembers the press, so that the next one can complete a double click.
   isDouble(layer, group, event);
   ShapeXf.select(layer.id, group);
   pick("shape-group");
@@ -110,7 +111,7 @@ presses.add({
     const owner = layer && (vtx ? pressVertices(layer, event) : pressChosen(layer, event));
     if (owner) return owner;
     ShapeXf.clear();
-    return event.ctrl || event.shift ? null : pressNew(event);
+    return event.ctrl || event.shift ? null : pressUnselectedGroup(event);
   },
 
   hover(event) {

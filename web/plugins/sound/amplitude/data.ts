@@ -38,10 +38,11 @@ export function decode(text: unknown): Uint8Array {
   }
 }
 
+/** Returns the loudness that the layer stores, one byte per frame. The decoded bytes are kept in `rt.vals`. */
 export function bytesOf(layer: Layer): Uint8Array {
   const { rt } = layer;
   const { values } = dataOf(layer);
-  // Undo may have restored an older text (`values`). Then decode this text again.
+  // Undo may have changed the stored text (`values`) since it was decoded. Then decode it again.
   if (!rt.vals || rt.valsText !== values) Object.assign(rt, { vals: decode(values), valsText: values });
   return rt.vals!;
 }

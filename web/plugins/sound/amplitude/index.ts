@@ -22,7 +22,7 @@ Object.assign(Amplitude, members);
 reframed.add({ id: "amplitude-links", run: reframeLinks });
 
 // Through links, the loudness of a sound can move a layer. `handOn` copies the links to a layer that replaces this one.
-// `holds` returns false, because the links also work in any other composition to which the layer is copied.
+// `holds` tells whether an object of the composition, such as a path, moves the layer. Links need no such object.
 placeSources.add({ id: "amplitude-links", holds: () => false, handOn: copyLinks, release() {} });
 
 stateModifiers.add({

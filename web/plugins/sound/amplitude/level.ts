@@ -92,9 +92,11 @@ function levelIn(layer: Layer, t: number): number {
 const isActiveAt = ({ start, dur }: Layer, t: number): boolean => t >= start - EPS && t < start + dur;
 
 /**
- * `follower` is a layer that moves with the loudness of a sound, or the id of this layer's composition. If the layer
- * shows a composition that contains the composition `to`, returns the nested layers that lead to `to`, beginning with
- * `follower`. Otherwise returns null.
+ * Returns the nested layers that lead from `follower` to the composition `to`, beginning with `follower`. Returns null
+ * if `follower` doesn't show a composition that contains `to`.
+ *
+ * `follower`: a layer that moves with the loudness of a sound, or only the id of the composition in which such a layer
+ * lies.
  */
 function pathThroughFollower(follower: Layer | string, to: string): Layer[] | null {
   const shown = typeof follower === "string" ? null : hostedComp(follower);
@@ -126,15 +128,15 @@ function secondPartOfCutSound(sound: FoundLayer, follower: Layer | string, t: nu
   const to = sound.home.comp.id;
   if (!from || from === to) return null;
   const path = pathThroughFollower(follower, to) ?? Project.compPath(from, to);
-  if (!path && !Project.compPath(to, from)) return secondPartInUnrelatedComp(sound, t);
+  if (!path && !Project.compPath(to, from)) return soundCopyInUnrelatedComp(sound, t);
   let layers = Project.getCompData(from)?.layers ?? [];
   let time = t;
   for (const layerOnPath of path ?? []) {
-    const piece = pieceAt(counterpart(layerOnPath, layers) ?? layerOnPath, time, layers);
+    const piece = pieceAt(sameOrCopyIn(layerOnPath, layers) ?? layerOnPath, time, layers);
     time = timeInside([piece], time);
     layers = compIn(piece)?.layers ?? [];
   }
-  const counterpartLayer = path?.length ? counterpart(sound.layer, layers) : undefined;
+  const counterpartLayer = path?.length ? sameOrCopyIn(sound.layer, layers) : undefined;
   return counterpartLayer ? { layer: pieceAt(counterpartLayer, time, layers), time } : null;
 }
 
@@ -150,25 +152,27 @@ function nestedClipsThatWereCut(): Layer[] {
 }
 
 /**
- * A layer can move with a sound of an unrelated composition: neither composition contains the other. If the clip that
- * shows the sound's composition was cut, each part of the clip has its own copy of the sound. Returns the copy that is
- * heard at `time`. Times can't be converted between unrelated compositions, so `time` is used for both.
+ * Finds the sound with which a layer of another composition moves. If a clip that shows the sound's composition was
+ * cut, each part of the clip has its own copy of the sound. Returns the copy that is heard at `time`.
+ *
+ * Neither composition contains the other, so times can't be converted between them, and `time` is used for both.
  */
-function secondPartInUnrelatedComp({ layer, home }: FoundLayer, time: number): LayerAtTime | null {
+function soundCopyInUnrelatedComp({ layer, home }: FoundLayer, time: number): LayerAtTime | null {
   const cutClips = nestedClipsThatWereCut();
   const clipsWithSound = cutClips.filter((clip) => hostedComp(clip) === home.comp.id);
-  const otherClips = cutClips.filter((clip) =>
+  const partsOfThoseClips = cutClips.filter((clip) =>
     clipsWithSound.some(({ pieceOf }) => pieceOf === clip.pieceOf),
   );
-  const secondParts = otherClips.map((clip) => counterpart(layer, compIn(clip)?.layers ?? []));
-  const secondPart = secondParts.find((one) => one && isActiveAt(one, time));
-  return secondPart ? { layer: secondPart, time } : null;
+  const soundCopies = partsOfThoseClips.map((clip) => sameOrCopyIn(layer, compIn(clip)?.layers ?? []));
+  const soundCopy = soundCopies.find((one) => one && isActiveAt(one, time));
+  return soundCopy ? { layer: soundCopy, time } : null;
 }
 
 /** Returns the layer itself if the list contains it, or else its copy in the list. */
-const counterpart = (original: Layer, layers: readonly Layer[]): Layer | undefined =>
+const sameOrCopyIn = (original: Layer, layers: readonly Layer[]): Layer | undefined =>
   layers.find((one) => one === original) ?? layers.find((one) => isCounterpart(one, original));
 
+/** Returns the layers of a composition that store the loudness of a sound. */
 const entriesOf = ({ comp, layers }: CompData): AmplitudeEntry[] =>
   layers
     .filter(isAmplitude)

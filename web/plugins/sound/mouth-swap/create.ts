@@ -30,8 +30,8 @@ export interface MouthOptions extends Pick<MouthSwapData, "amp" | "thr"> {
 }
 
 /**
- * Returns the layer's transform in the composition at time `t`, without its own keyframes. The new layer with all mouth
- * pictures gets the keyframes of the closed mouth, which would otherwise count twice.
+ * Returns the layer's transform in the composition at time `t`, as if the layer had no keyframes. The new mouth layer
+ * gets the keyframes of the closed mouth, so its pictures must not contain their effect too.
  */
 function unanimatedMatrix(layer: Layer, t: number): Matrix {
   const { anchor, pos, scale, rotation: rot } = layer;
@@ -40,9 +40,8 @@ function unanimatedMatrix(layer: Layer, t: number): Matrix {
 }
 
 /**
- * Several mouth pictures are combined in one new layer, which takes the place of the closed mouth. Returns the position
- * and scale of one picture relative to the closed mouth, measured at time `t`, because the two mouths may have
- * different parents.
+ * Describes one of the pictures that the new mouth layer shows in turn. The new layer takes the place of the closed
+ * mouth, so the position and scale of the picture are relative to the closed mouth at time `t`.
  */
 function pictureOf(layer: Layer, closed: Layer, t: number): MouthPicture {
   const [ownMatrix, base] = [unanimatedMatrix(layer, t), unanimatedMatrix(closed, t)];

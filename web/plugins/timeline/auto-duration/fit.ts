@@ -61,8 +61,10 @@ export function rememberFittingComps(): ReadonlySet<string> {
 }
 
 /**
- * Call this after an edit with the ids that `rememberFittingComps` returned before it. The edit may have called other
- * edits, and each of them has called `rememberFittingComps` again.
+ * Sets which compositions ended together with their last clip before an edit. `compIds`: their ids, which
+ * `rememberFittingComps` returned before the edit.
+ *
+ * Call this after the edit: other edits inside it may have overwritten the remembered ids.
  */
 export function restoreFittingComps(compIds: ReadonlySet<string>): void {
   endedWithContent = compIds;

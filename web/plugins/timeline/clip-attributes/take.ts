@@ -20,7 +20,8 @@ export const isSource = (layer: Layer, { srcId, mark }: AttributeClip): boolean 
   mark === App.project.mark && layer.id === srcId;
 
 /**
- * Merges two copied values if both are objects, because several groups of attributes may contain parts of one object.
+ * Attributes are copied in groups, and several groups may store their values in the same object, such as `values`.
+ * Merges the objects of two groups. If they are no objects, returns the second value.
  */
 function mergedRecords(before: unknown, value: unknown): unknown {
   const both = before && value && typeof value === "object" && !Array.isArray(value);

@@ -16,8 +16,8 @@ function addKeyAt(layer: Layer, prop: string, t: number): boolean {
 }
 
 /**
- * Reverses the values of keyframes and the distances between them. Each keyframe keeps its id, and the first and last
- * times don't change.
+ * Makes the animation between these keyframes run backwards. Each keyframe keeps its id, and the first and last times
+ * don't change.
  */
 function reverseGroup({ layer, prop, keys }: KeyGroup): void {
   const before = keys.map((key) => ({ t: key.t, v: Anim._copy(key.v), mode: Anim.interpOf(key) }));

@@ -154,8 +154,8 @@ async function addMissing(clip: LayerClipboard, media: readonly IncomingMedium[]
 }
 
 /**
- * Adds missing media to the open project and prepares missing compositions, so that the copied layers can be pasted.
- * Returns null if nothing is missing.
+ * Copied layers may need media and compositions that the open project lacks. Adds these media to the project and loads
+ * the pictures of these compositions. Call this before pasting. Returns null if nothing is missing.
  */
 export function bring(clip: LayerClipboard): Promise<void> | null {
   const { comps, media } = missingFor(clip);

@@ -34,14 +34,15 @@ function outsideReferences(clipboard: LayerClipboard): Required<Pick<RefMaps, "l
   const isSameComp = isOpenProject && clipboard.compId === comp.id;
   return {
     layer(id, ifUncopied) {
-      // With "together", the pasted layer only refers to the other layer if both were copied.
+      // A copied layer refers to the layer `id`, which wasn't copied. `ifUncopied` tells what to do: with "together",
+      // the pasted layer loses this reference.
       if (ifUncopied === "together") return null;
       // The layers were copied from another project. If the layer `id` was pasted into the open project too, return
       // its new id.
       if (!isOpenProject) return mappingFor(clipboard).layers.get(id) ?? null;
       if (!ifUncopied) return isSameComp && App.getLayer(id) ? id : null;
-      // With the rule "namesake" (see `UncopiedRefRule`), the pasted layer refers to a layer of the open composition
-      // that has the same type and name as the layer `id`, if there is one.
+      // With "namesake", the pasted layer refers to a layer of the open composition that has the same type and name as
+      // the layer `id`, if there is one.
       return (!isSameComp && ifUncopied === "namesake" && namesakeOf(id)) || id;
     },
     media: (id) => mediumInOpenProject(clipboard, id) ?? (isOpenProject ? id : null),

@@ -25,8 +25,8 @@ export const shownCompId = (layer: Layer): string | null | undefined =>
   App.layerType(layer) ? hostedComp(layer) : layer.data.compId;
 
 /**
- * Returns the compositions that the layers show, including nested ones. Also returns the hidden compositions that keep
- * what cuts have removed from them. `get`: returns a composition by its id, or null to skip it.
+ * Returns the compositions that the layers show, including nested ones. If the content of a composition was cut, also
+ * returns the hidden copy from before the cut. `get`: returns a composition by its id, or null to skip it.
  */
 export function compsShown<T extends Pick<SavedComp, "comp"> & { layers: readonly object[] }>(
   layers: readonly Layer[],

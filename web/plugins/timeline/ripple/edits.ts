@@ -48,22 +48,22 @@ function shorten(layer: Layer, seconds: number, side: "in" | "out"): void {
  *
  * Returns the id of a row whose clips couldn't move far enough, or null.
  */
-function trimTogether(cuts: Cut[], side: "in" | "out"): string | null {
-  const exclude = cuts.map(({ layer }) => layer.id);
+function trimTogether(clips: Cut[], side: "in" | "out"): string | null {
+  const exclude = clips.map(({ layer }) => layer.id);
   /** Seconds by which later clips have moved to the left so far. */
-  let closedSeconds = 0;
+  let movedSeconds = 0;
   let blockingRowId: string | null = null;
-  for (const [i, { layer, end, seconds }] of cuts.sort((a, b) => a.end - b.end).entries()) {
-    // Later clips may move to the left only as far as this clip and all following ones in `cuts` get shorter. Otherwise
-    // they would overlap the one that gets shorter by the least.
-    const wantedShift = Math.min(...cuts.slice(i).map((cut) => cut.seconds));
+  for (const [i, { layer, end, seconds }] of clips.sort((a, b) => a.end - b.end).entries()) {
+    // All later clips move by the same time. Some of them are going to be shortened too, so move only by the smallest
+    // time that this clip or one of them loses. Otherwise clips would overlap.
+    const wantedShift = Math.min(...clips.slice(i).map((clip) => clip.seconds));
     const shortened = side === "in" ? layer : undefined;
-    const context = Ripple.prepare(layer, end - closedSeconds, { exclude, shortened })!;
-    const shift = Math.max(closedSeconds - wantedShift, context.minDelta);
+    const context = Ripple.prepare(layer, end - movedSeconds, { exclude, shortened })!;
+    const shift = Math.max(movedSeconds - wantedShift, context.minDelta);
     context.apply(shift);
-    closedSeconds -= shift;
-    if (wantedShift - closedSeconds > Tracks.EPS) blockingRowId = context.heldBy;
-    shorten(layer, seconds - (wantedShift - closedSeconds), side);
+    movedSeconds -= shift;
+    if (wantedShift - movedSeconds > Tracks.EPS) blockingRowId = context.heldBy;
+    shorten(layer, seconds - (wantedShift - movedSeconds), side);
   }
   return blockingRowId;
 }
@@ -132,11 +132,12 @@ export const edits = {
     const isInside = (clip: Layer) =>
       times.some(({ start, end }) => clip.start > start - EPS && Project.layerEnd(clip) < end + EPS);
     // In mode 2, the removed time disappears from all rows. If a sound is removed, also remove the layers that store
-    // its loudness. If these layers were cut, only remove their pieces within the removed time.
+    // its loudness (`stepLeader` returns their sound). If these layers were cut, only remove their pieces within the
+    // removed time.
     const isRemoved = (clip: Layer) =>
       !clip.locked && removedIds.has(stepLeader(clip)?.id ?? "") && isInside(clip);
-    const followers = mode === 2 ? App.project.layers.filter(isRemoved) : [];
-    const removed = [...ids, ...followers.map(({ id }) => id)];
+    const loudnessLayers = mode === 2 ? App.project.layers.filter(isRemoved) : [];
+    const removed = [...ids, ...loudnessLayers.map(({ id }) => id)];
     for (const { start, end, rowId } of times.reverse()) {
       const context = Ripple.prepare(null, end, { rowId, exclude: removed })!;
       context.apply(Math.max(start - end, context.minDelta));

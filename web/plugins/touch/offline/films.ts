@@ -24,7 +24,8 @@ export async function storedFilms(): Promise<Films> {
   const id = Projects.current;
   if (!id || !Projects.enabled()) return {};
   const stored = await Projects.get(id).catch(() => undefined);
-  // The desktop program deletes films together with their project. So backups must contain all films there.
+  // When a project is deleted in the desktop program, its films are deleted too. So backups of the desktop program must
+  // contain all films.
   if (!stored || App.state.dirty || Projects.current !== id || App.env.kind === "desktop") return {};
   const files = Media.list().map((item) => ({ key: mediaKey(id, item.id), size: item.file?.size ?? 0 }));
   let sum = 0;
@@ -40,12 +41,15 @@ export async function storedFilms(): Promise<Films> {
 
 export const idsOf = (films: Films): Set<string> => new Set(Object.keys(films).map(mediaIdOf));
 
-/** Films that backups in progress need. They must be kept even if the user removes them from the project now. */
+/**
+ * Films that backups in progress leave out. The library must keep them even if the user removes them from the project
+ * now.
+ */
 const filmsOfNewBackups = new Set<Films>();
 
 /**
- * Runs `work`, which stores a backup that doesn't contain `films`. Until `work` has finished, the project library keeps
- * these films even if no project uses them.
+ * Runs `work`, which stores a backup without `films`. Restoring the backup will need these films from the project
+ * library, so the library doesn't delete them while `work` is running.
  */
 export async function whileHolding<T>(films: Films, work: () => Promise<T>): Promise<T> {
   filmsOfNewBackups.add(films);
@@ -65,8 +69,8 @@ function holding(films: Films): IsHeld {
 
 function heldBy({ films, filmsIn }: BackupRecord): IsHeld {
   if (films) return holding(films);
-  // Backups of earlier versions don't tell which films are missing in them and must stay in the library. So keep all
-  // media of their project.
+  // Backups of earlier versions don't list the films that they leave out. So keep all media of the project (`filmsIn`)
+  // from which the backup was made.
   return (key) => key.startsWith(`${filmsIn}|`) && /^\w+\|\w+$/.test(key);
 }
 
@@ -103,7 +107,10 @@ mediaHolders.add({
   },
 });
 
-/** Returns the stored file of a film that has this size, even if a newer file has replaced it in its project. */
+/**
+ * Returns the stored file of a film. `size`: the file's size in bytes when the backup was made. If a newer file has
+ * replaced it since, the old one is stored under the key that `replacedKey` returns.
+ */
 async function storedFilm(projectId: string, mediaId: string, size: number) {
   const key = mediaKey(projectId, mediaId);
   const keys = [replacedKey(key, size), key];

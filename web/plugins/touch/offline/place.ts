@@ -57,13 +57,13 @@ export function keepPlace(): void {
   }
 }
 
-function takePlace(): Place | null {
+function takeStoredPlace(): Place | null {
   const text = sessionStorage.getItem(KEY);
   sessionStorage.removeItem(KEY);
   return text ? JSON.parse(text) : null;
 }
 
-function returnTo(place: Place): void {
+function restoreComposition(place: Place): void {
   const { compId, path, chain, hostTime, time, selection } = place;
   Viewer.resetViews(place.views);
   Project.openComp(compId, { path, time: hostTime });
@@ -78,7 +78,7 @@ function zoomTimeline({ timelineZoom, time }: Place): void {
   if (timelineZoom) Timeline?.setPps(timelineZoom, Timeline.timeToClientX(time));
 }
 
-function takeUpTools({ tool, toolOpts, colours, brushes }: Place): void {
+function restoreTools({ tool, toolOpts, colours, brushes }: Place): void {
   Object.assign(App.state, colours);
   App.emit("color:changed", {});
   for (const kind of BRUSHES) Brush.apply(kind, brushes[kind].params, brushes[kind].preset);
@@ -88,14 +88,15 @@ function takeUpTools({ tool, toolOpts, colours, brushes }: Place): void {
 
 startSteps.add({
   id: "place",
-  // The start step with the order 10 belongs to the project library, which opens the last project again.
+  // This runs after the project library (order 10) has opened the last project again.
   order: 11,
   async run() {
-    const place = takePlace();
+    // What the user was working on before the page was reloaded, such as the composition and the tool.
+    const place = takeStoredPlace();
     if (!place) return;
-    takeUpTools(place);
+    restoreTools(place);
     if (place.projectId && place.projectId === Projects.current) {
-      returnTo(place);
+      restoreComposition(place);
       await returnToFile(place.file);
     }
     if (place.home) await Projects.showHome();

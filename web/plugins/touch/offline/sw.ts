@@ -59,7 +59,7 @@ const META_KEY = "meta";
 const EDITOR = "./index.html";
 const MISSING = "Ngoại tuyến: chưa có tệp này trong bộ nhớ đệm";
 
-const anywhere = { ignoreSearch: true };
+const ignoringQuery = { ignoreSearch: true };
 
 async function readMeta(): Promise<CacheMeta> {
   try {
@@ -107,7 +107,8 @@ async function install(): Promise<void> {
   // at its next check for updates.
   const failures = results.flatMap((result) => (result.status === "rejected" ? [result.reason] : []));
   if (!failures.length) return;
-  // If the storage is full, the user's work needs the space more than an incomplete version does.
+  // If the storage is full, delete what was downloaded of the new version, because the user's work needs the space
+  // more.
   const { current, previous } = await readMeta();
   const isFull = failures.some(({ name }) => name === "QuotaExceededError");
   if (isFull && CACHE !== current && CACHE !== previous) await caches.delete(CACHE);
@@ -167,7 +168,7 @@ async function fromNetwork(key: Request | string, keep: boolean): Promise<Respon
   }
   // The page may still run the previous version of the app, whose files are no longer on the server. So search all
   // caches.
-  const kept = await caches.match(key, anywhere);
+  const kept = await caches.match(key, ignoringQuery);
   const headers = { "Content-Type": "text/plain; charset=utf-8" };
   return kept ?? response ?? new Response(MISSING, { status: 504, headers });
 }
@@ -177,11 +178,12 @@ const pathOf = ({ url }: Request) => url.slice(scope.registration.scope.length).
 async function answer({ request, clientId }: FetchEvent): Promise<Response> {
   const { pinned, pages } = await readMeta();
   const opensPage = request.mode === "navigate";
-  // Addresses that aren't files of the app open the editor.
+  // Addresses that aren't files of the app open the editor. `pinned` is the cache of an older version, if the user has
+  // gone back to one.
   const key = opensPage && !(`./${pathOf(request)}` in files) ? EDITOR : request;
   const name = (opensPage ? null : pages?.[clientId]) ?? pinned ?? CACHE;
   const cache = await caches.open(name);
-  return (await cache.match(key, anywhere)) ?? fromNetwork(key, name === CACHE);
+  return (await cache.match(key, ignoringQuery)) ?? fromNetwork(key, name === CACHE);
 }
 
 /**

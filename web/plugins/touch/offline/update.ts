@@ -26,12 +26,12 @@ const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 let copiedRevision = -1;
 
 /**
- * Saves the open project, so that it is there after a reload. If the library can't store it, writes a copy that the
- * next start offers to the user. Returns true if every change is stored.
+ * Saves the open project, so that it is there after a reload. If the library can't store the project, writes a copy
+ * that the next start offers to the user. Returns true if every change is stored.
  */
 async function saveProject(): Promise<boolean> {
-  // Save a project without changes too: if it was just opened from a file, only the library can open it again after the
-  // page has been reloaded.
+  // Save the project even if it has no changes. It may have been opened from a file that the page can't read after a
+  // reload, and only the library can then open the project.
   if ((await App.Projects?.save()) || !App.state.dirty) return true;
   const { revision } = App.state;
   if (revision === copiedRevision) return true;
@@ -58,7 +58,8 @@ async function untilGestureEnds(): Promise<void> {
  * the user whether to leave the page, and the user has decided to stay.
  */
 async function reloadInPlace(): Promise<void> {
-  // Remember what the user sees only when the page is really left, because the user may decide to stay.
+  // Store what the user sees (`keepPlace`) only at the moment when the browser leaves the page. Until then, the user
+  // may decide to stay.
   window.addEventListener("pagehide", keepPlace);
   location.reload();
   // While the browser asks the user, no scripts run in the page. So this wait begins after the user's answer. If the
@@ -86,11 +87,11 @@ async function reload(isAway?: () => boolean): Promise<void> {
     cover.close();
     return;
   }
-  // If the project counts as changed, the browser asks before the reload. Everything is saved, so prevent this
-  // question. If the browser will ask anyway, for example because of a running export, the user may stay: the project
-  // then still counts as changed.
+  // Browsers ask before they reload a page with a changed project. Everything is saved, so prevent this question by
+  // marking the project as unchanged. If the browser asks anyway, for example because of a running export, the user may
+  // stay. Then keep the mark.
   if (isSaved && !leaveReason()) App.markDirty(false);
-  // If the browser is going to ask, the user must see the page.
+  // If the browser is going to ask whether to leave the page, uncover the page, so that the user can see it.
   if (holdsBack()) cover.close();
   await reloadInPlace();
   cover.close();
@@ -192,8 +193,8 @@ const ID = "svl-update";
 export function showBanner(waiting: ServiceWorker): void {
   if (document.getElementById(ID)) return;
   const text = util.h("span");
-  // Don't stop the countdown here, because the update may fail: the browser can ask the user whether to leave the page,
-  // and the user can decide to stay.
+  // This update may fail: the browser can ask the user whether to leave the page, and the user can decide to stay. So
+  // don't stop the countdown to the automatic update.
   const apply = () => void PWA.applyUpdate(waiting);
   const later = () => {
     stop();

@@ -42,7 +42,7 @@ interface ToolFinger {
   id: number;
   time: number;
   /** The newest undo step before the finger was pressed. If the touch was unintended, all later steps are undone. */
-  since: HistoryEntry | undefined;
+  stepBefore: HistoryEntry | undefined;
   /** The steps that could be redone before the finger was pressed. */
   redo: HistoryEntry[];
   last: PointerEvent;
@@ -80,7 +80,7 @@ function startTool(press: PointerEvent): void {
   toolFinger = {
     id: press.pointerId,
     time: util.inputTime(),
-    since: History.undoStack.at(-1),
+    stepBefore: History.undoStack.at(-1),
     redo: History.redoStack,
     last: press,
     moved: false,
@@ -89,16 +89,16 @@ function startTool(press: PointerEvent): void {
 }
 
 /**
- * Whether a finger used the tool unintentionally, because it was part of a pinch or belonged to a resting hand. `end`
- * is the time when the finger stopped using the tool.
+ * Whether to undo what a finger did with the tool: it hasn't moved, or it stopped so soon that it was part of a pinch
+ * or belonged to a resting hand. `end` is the time when the finger stopped using the tool.
  */
 const isUnintended = ({ moved, time }: ToolFinger, end: number) => !moved || end - time < UNINTENDED_MS;
 
 /**
- * Undoes what the finger has done with the tool. The user can then redo the same steps as before the touch. `inOrder`
- * waits until slow tools, such as the magic wand, have finished.
+ * Undoes what the finger has done with the tool, and restores the steps that the user could redo before the touch.
+ * `inOrder` waits until slow tools, such as the magic wand, have finished.
  */
-const undoTouch = ({ since, redo }: ToolFinger) => inOrder(() => History.takeBack(since, redo));
+const undoTouch = ({ stepBefore, redo }: ToolFinger) => inOrder(() => History.takeBack(stepBefore, redo));
 
 /**
  * Ends the stroke or drag of the first finger because a second finger or the pen was pressed. Undoes the stroke or
@@ -159,7 +159,10 @@ function forgetFingers(): void {
   tap = null;
 }
 
-/** Forgets all fingers when touch mode ends. From then on, the viewer itself handles a drag that is still running. */
+/**
+ * Forgets all fingers when touch mode ends, and whether a long press has opened a menu (`_lpFired`). From then on, the
+ * viewer itself handles a drag that is still running.
+ */
 export function dropFingers(): void {
   forgetFingers();
   palms.clear();

@@ -63,8 +63,8 @@ export interface MaskTip {
    */
   soft?: Float32Array;
   /**
-   * For soft tips with a bright core: the amount of white (0 to 255), indexed by the squared distance from the
-   * centre.
+   * Some soft tips are white in the middle. For these tips: the amount of white (0 to 255), indexed by the squared
+   * distance from the tip's centre.
    */
   core?: Uint8Array;
 }

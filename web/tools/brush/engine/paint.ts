@@ -46,10 +46,10 @@ export interface Paint {
    */
   ink(tile: Box): ImageData | null;
   /**
-   * Draws what the stroke has painted inside a tile of the bitmap. `pen` draws on an empty canvas that has the size
-   * of the tile. Returns false if the stroke hasn't painted there.
+   * Draws what the stroke has painted inside a tile of the bitmap. `pen` draws on an empty canvas that has the size of
+   * the tile. Returns false if the stroke hasn't painted there.
    *
-   * This method is missing if it would be slower than `ink`.
+   * This method is missing if it is faster to read the painted pixels with `ink`.
    */
   lay?(pen: Pen, tile: Box): boolean;
   release(touched: Region): void;

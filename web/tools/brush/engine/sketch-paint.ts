@@ -38,7 +38,7 @@ export class LowResolutionPaint implements Paint {
     room: Box,
     tip: MaskTip,
     color: string,
-    /** How many times smaller the picture is than the bitmap, in width and in height. */
+    /** How many times smaller the preview is painted than the drawing's bitmap, in width and in height. */
     readonly downscaleFactor: number,
   ) {
     this.#small = new MaskPaint(withSmoothingMargin(scaled(room, 1 / downscaleFactor)), tip, color);

@@ -22,7 +22,9 @@ export class BrushStroke implements Stroke {
   readonly color: string;
   readonly sizePx: number;
   readonly erase: boolean;
+  /** Points of the smoothed freehand path. */
   readonly free: PathPoint[] = [];
+  /** Points of the path that is painted: the freehand path, or the two ends of a straight line. */
   pts: PathPoint[] = this.free;
   mode: "free" | "line" = "free";
   endPt: Point | null = null;
@@ -49,10 +51,12 @@ export class BrushStroke implements Stroke {
    * is still drawing and the length isn't known.
    */
   #total = Number.POSITIVE_INFINITY;
-  #segments = 0;
+  /** Number of segments of the path that are painted, apart from the preview. */
+  #paintedSegments = 0;
   #tilt = UPRIGHT;
-  /** Whether the preview of the newest part of the stroke must be painted again. */
+  /** Whether the preview of the newest part of the stroke (its tail) must be painted again. */
   #tailStale = false;
+  /** Whether the straight line must be painted again, because its end has moved. */
   #lineStale = false;
 
   constructor(target: Bitmap, params: unknown, options: StrokeOptions = {}) {
@@ -171,9 +175,9 @@ export class BrushStroke implements Stroke {
     if (distance(end, last) > MIN_END_DISTANCE_PX) {
       this.#add(end, this.#speed, mods.penUp ? { ...mods, pressure: this.#pressure || last.pr } : mods);
     }
-    const whole = this.p.taperOut > 0 || !this.#segments;
+    const whole = this.p.taperOut > 0 || !this.#paintedSegments;
     if (whole) this.#redraw(this.free, true);
-    else this.#segmentsTo(this.free.length - 1);
+    else this.#paintSegmentsTo(this.free.length - 1);
     const { x, y } = this.free.at(-1)!;
     this.endPt = { x, y };
   }
@@ -189,7 +193,7 @@ export class BrushStroke implements Stroke {
   #restart(): void {
     this.#random = new Random(this.#seed);
     this.#total = Number.POSITIVE_INFINITY;
-    this.#segments = 0;
+    this.#paintedSegments = 0;
     this.#walk = new PathWalker(this.#spacing, (position) => this.#stamp(position));
   }
 
@@ -209,16 +213,16 @@ export class BrushStroke implements Stroke {
     return sizeFactor(this.#context, position, this.#total);
   }
 
-  #segmentsTo(count: number): void {
-    for (; this.#segments < count; this.#segments++) {
-      this.#tilt = this.pts[this.#segments + 1]!;
-      this.#walk.segment(this.pts, this.#segments);
+  #paintSegmentsTo(count: number): void {
+    for (; this.#paintedSegments < count; this.#paintedSegments++) {
+      this.#tilt = this.pts[this.#paintedSegments + 1]!;
+      this.#walk.segment(this.pts, this.#paintedSegments);
     }
   }
 
   /** Paints all segments of the stroke except the newest one, whose curve still depends on the next point. */
   #flush(): void {
-    if (this.mode === "free") this.#segmentsTo(this.free.length - 2);
+    if (this.mode === "free") this.#paintSegmentsTo(this.free.length - 2);
   }
 
   /**
@@ -233,7 +237,7 @@ export class BrushStroke implements Stroke {
     this.#restart();
     if (finished) this.#total = pathLength(points);
     if (finished && points.length === 1) this.#dot(points[0]!);
-    else this.#segmentsTo(points.length - (finished ? 1 : 2));
+    else this.#paintSegmentsTo(points.length - (finished ? 1 : 2));
   }
 
   /**
@@ -275,7 +279,10 @@ export class BrushStroke implements Stroke {
     this.#redraw(this.free, false);
   }
 
-  /** Paints a preview of the dabs that would be added if the pointer were released now. */
+  /**
+   * Paints a preview of the stroke's newest part (its tail): the dabs that would be added if the pointer were released
+   * now.
+   */
   #drawTail(): void {
     this.#tailStale = false;
     this.#picture.dropTail();
@@ -283,14 +290,14 @@ export class BrushStroke implements Stroke {
     const previewDabs: Dab[] = [];
     const random = this.#random.copy();
     const last = this.free.at(-1)!;
-    const from = Math.max(0, this.#segments - 1);
+    const from = Math.max(0, this.#paintedSegments - 1);
     const remainingPath = this.free.slice(from);
     if (distance(this.#pointer, last) > MIN_END_DISTANCE_PX)
       remainingPath.push({ ...last, ...this.#pointer, speed: this.#speed });
     const walk = this.#walk.copy((position) =>
       this.#stamp(position, this.#factor(position), random, previewDabs),
     );
-    for (let i = this.#segments - from; i < remainingPath.length - 1; i++) {
+    for (let i = this.#paintedSegments - from; i < remainingPath.length - 1; i++) {
       this.#tilt = remainingPath[i + 1]!;
       walk.segment(remainingPath, i);
     }

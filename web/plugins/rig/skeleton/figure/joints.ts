@@ -31,13 +31,17 @@ export const mirrored = (joints: Joints): Joints =>
  */
 const scaledPresets = new Map<string, Joints>();
 
+/**
+ * Returns the joints of the preset skeleton for a view. `far`: the side of the body that is farther from the viewer.
+ * The presets are drawn with the right side farther away, so for the left side ("L") they are mirrored.
+ */
 function presetOf({ far, k = 1 }: SkeletonData, view: ViewId): Joints {
   const known = Object.hasOwn(tables.PRESETS, view) ? view : "front";
-  const swap = known !== "front" && far === "L";
-  const key = `${known}${swap}${k}`;
+  const isMirrored = known !== "front" && far === "L";
+  const key = `${known}${isMirrored}${k}`;
   let joints = scaledPresets.get(key);
   if (!joints) {
-    const preset = swap ? mirrored(tables.PRESETS[known]) : tables.PRESETS[known];
+    const preset = isMirrored ? mirrored(tables.PRESETS[known]) : tables.PRESETS[known];
     joints = Object.fromEntries(Object.entries(preset).map(([joint, [x, y]]) => [joint, [x * k, y * k]]));
     scaledPresets.set(key, joints);
   }
