@@ -22,6 +22,7 @@ interface OwnFiles {
   givenUp: ProjectTarget | null;
 }
 
+/** The files of the project for which `ownFiles` was called last. */
 let latest: OwnFiles | undefined;
 
 function ownFiles(): OwnFiles {

@@ -93,7 +93,7 @@ export const state = {
   handle: null as typeof ProjectFile.handle,
   busy: () => running !== null,
 
-  /** Whether an automatic save may start now. "later": ask again soon. */
+  /** Returns "yes" if an automatic save may start now, "no" if not, and "later" if the caller should ask again soon. */
   turn() {
     if ((running && !storing) || Engine.exporting) return "no";
     if (storing) return "yes";

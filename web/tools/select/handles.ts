@@ -20,7 +20,7 @@ export interface HandleHit {
  */
 export interface FrameStandIn extends Ordered {
   order: number;
-  /** Whether another feature draws its own handles for this layer. The selection tool then draws none. */
+  /** Whether the feature, and not the selection tool, draws the handles for this layer. */
   stands(layer: Layer): boolean;
 }
 

@@ -30,8 +30,8 @@ export interface MouthOptions extends Pick<MouthSwapData, "amp" | "thr"> {
 }
 
 /**
- * Returns the layer's transform in the composition at time `t`, as if the layer had no keyframes. The new mouth layer
- * gets the keyframes of the closed mouth, so its pictures must not contain their effect too.
+ * Returns the layer's transform in the composition at time `t`, without the effect of its own keyframes. The new
+ * mouth layer gets the keyframes of the closed mouth, and their effect must not be added twice.
  */
 function unanimatedMatrix(layer: Layer, t: number): Matrix {
   const { anchor, pos, scale, rotation: rot } = layer;
