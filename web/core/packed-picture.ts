@@ -20,11 +20,14 @@ const SMALL_DIFFERENCES = 27;
 // The first byte of a compressed pixel tells how the pixel is stored. The following constants are values of this byte.
 // A value below `NEW_ALPHA` stands for a small colour difference together with a change of the alpha by -4 to 3.
 /**
- * First byte of a pixel with a small colour difference and a very different alpha. The number of the colour difference
- * is added to this value, and the new alpha follows.
+ * First byte of a pixel with a small colour difference and a very different alpha. There are 27 byte values for such
+ * pixels, beginning with this one: one for each possible colour difference. The next byte is the new alpha.
  */
 const NEW_ALPHA = 8 * SMALL_DIFFERENCES;
-/** Repeats the last pixel once. The next four values repeat it two to five times. */
+/**
+ * A byte with this value repeats the last pixel once. The next four byte values repeat the last pixel two to five
+ * times.
+ */
 const SHORT_RUN = NEW_ALPHA + SMALL_DIFFERENCES;
 const MAX_SHORT_RUN = 5;
 /**
@@ -76,7 +79,7 @@ function convert(pixel: number, table: Uint8Array): number {
  * Returns the value that one channel of a pixel would have with another alpha. `shift`: position of the channel's
  * lowest bit in the pixel. `factor`: the new alpha, divided by the old one.
  */
-const expected = (pixel: number, shift: number, factor: number): number =>
+const channelWithAlpha = (pixel: number, shift: number, factor: number): number =>
   (((pixel >>> shift) & 255) * factor + 0.5) | 0;
 
 /**
@@ -90,7 +93,7 @@ class Packer {
   #length = 0;
   readonly #recent = new Uint32Array(256);
   /** The last pixel that wasn't transparent. */
-  #ink = 0xff000000;
+  #lastPainted = 0xff000000;
 
   constructor(pixels: number) {
     if (buffer.length < pixels * MAX_BYTES_PER_PIXEL) buffer = new Uint8Array(pixels * MAX_BYTES_PER_PIXEL);
@@ -124,20 +127,23 @@ class Packer {
       } else this.#addDifferent(pixel);
     }
     this.#recent[place] = pixel;
-    if (pixel >>> 24) this.#ink = pixel;
+    if (pixel >>> 24) this.#lastPainted = pixel;
   }
 
-  /** Adds the pixel if its colour is similar to the last one. */
+  /**
+   * If the pixel's colour is similar to that of the last painted pixel, writes the pixel in one or two bytes and
+   * returns true.
+   */
   #addSimilar(pixel: number): boolean {
-    const ink = this.#ink;
+    const lastPainted = this.#lastPainted;
     const alpha = pixel >>> 24;
-    const factor = alpha / (ink >>> 24);
-    const red = (pixel & 255) - expected(ink, 0, factor) + 1;
-    const green = ((pixel >>> 8) & 255) - expected(ink, 8, factor) + 1;
-    const blue = ((pixel >>> 16) & 255) - expected(ink, 16, factor) + 1;
+    const factor = alpha / (lastPainted >>> 24);
+    const red = (pixel & 255) - channelWithAlpha(lastPainted, 0, factor) + 1;
+    const green = ((pixel >>> 8) & 255) - channelWithAlpha(lastPainted, 8, factor) + 1;
+    const blue = ((pixel >>> 16) & 255) - channelWithAlpha(lastPainted, 16, factor) + 1;
     if (red < 0 || red > 2 || green < 0 || green > 2 || blue < 0 || blue > 2) return false;
     const difference = 9 * red + 3 * green + blue;
-    const change = alpha - (ink >>> 24) + 4;
+    const change = alpha - (lastPainted >>> 24) + 4;
     if (change >= 0 && change < 8) this.#add(change * SMALL_DIFFERENCES + difference);
     else {
       this.#add(NEW_ALPHA + difference);
@@ -147,12 +153,12 @@ class Packer {
   }
 
   #addDifferent(pixel: number): void {
-    const ink = this.#ink;
+    const lastPainted = this.#lastPainted;
     const alpha = pixel >>> 24;
-    const factor = alpha / (ink >>> 24);
-    const red = (pixel & 255) - expected(ink, 0, factor) + 16;
-    const green = ((pixel >>> 8) & 255) - expected(ink, 8, factor) + 16;
-    const blue = ((pixel >>> 16) & 255) - expected(ink, 16, factor) + 16;
+    const factor = alpha / (lastPainted >>> 24);
+    const red = (pixel & 255) - channelWithAlpha(lastPainted, 0, factor) + 16;
+    const green = ((pixel >>> 8) & 255) - channelWithAlpha(lastPainted, 8, factor) + 16;
+    const blue = ((pixel >>> 16) & 255) - channelWithAlpha(lastPainted, 16, factor) + 16;
     if (red >= 0 && red < 32 && green >= 0 && green < 32 && blue >= 0 && blue < 32) {
       this.#add(LARGE_DIFFERENCES);
       this.#add(alpha);
@@ -186,7 +192,7 @@ export function packPicture(pixels: Uint32Array): Uint8Array<ArrayBuffer> {
 /** Decompresses the result of `packPicture` into `pixels`, which must have the same length as the original pixels. */
 export function unpackPicture(bytes: Uint8Array, pixels: Uint32Array): void {
   const recent = new Uint32Array(256);
-  let ink = 0xff000000;
+  let lastPainted = 0xff000000;
   let last = 0;
   let at = 0;
   for (let i = 0; i < bytes.length; ) {
@@ -218,15 +224,16 @@ export function unpackPicture(bytes: Uint8Array, pixels: Uint32Array): void {
         blue = (low & 31) - 16;
       } else {
         const difference = step % SMALL_DIFFERENCES;
-        alpha = step < NEW_ALPHA ? (ink >>> 24) + (step - difference) / SMALL_DIFFERENCES - 4 : bytes[i++]!;
+        alpha =
+          step < NEW_ALPHA ? (lastPainted >>> 24) + (step - difference) / SMALL_DIFFERENCES - 4 : bytes[i++]!;
         blue = (difference % 3) - 1;
         green = (((difference / 3) | 0) % 3) - 1;
         red = ((difference / 9) | 0) - 1;
       }
-      const factor = alpha / (ink >>> 24);
-      red += expected(ink, 0, factor);
-      green += expected(ink, 8, factor);
-      blue += expected(ink, 16, factor);
+      const factor = alpha / (lastPainted >>> 24);
+      red += channelWithAlpha(lastPainted, 0, factor);
+      green += channelWithAlpha(lastPainted, 8, factor);
+      blue += channelWithAlpha(lastPainted, 16, factor);
       pixel = (red | (green << 8) | (blue << 16) | (alpha << 24)) >>> 0;
     } else if (step === RECENT) pixel = recent[bytes[i++]!]!;
     else {
@@ -235,7 +242,7 @@ export function unpackPicture(bytes: Uint8Array, pixels: Uint32Array): void {
       i += step === PIXEL ? 4 : 3;
     }
     recent[placeOf(pixel)] = pixel;
-    if (pixel >>> 24) ink = pixel;
+    if (pixel >>> 24) lastPainted = pixel;
     last = convert(pixel, divided);
     pixels[at++] = last;
   }

@@ -27,8 +27,8 @@ const REASONS: [names: string[], part: string | null, reason: string][] = [
 const isOurs = (message: string): boolean => /[À-ỹ]/.test(message.replace(/["'`].*["'`]/s, ""));
 
 /**
- * This many entries at the beginning of `REASONS`, the list of translated error messages, also replace messages that
- * are already Vietnamese. The user then always reads the same text for these failures.
+ * Number of entries at the beginning of `REASONS` that replace every matching error message, even a Vietnamese one. The
+ * other entries only replace messages in other languages.
  */
 const ALWAYS_TRANSLATED = 4;
 
@@ -50,7 +50,10 @@ export function reasonOf(error: unknown): string {
   return candidates.find(fits)?.[2] ?? message;
 }
 
-/** Returns the reason for a message that already says that a file can't be read. */
+/**
+ * Returns in Vietnamese why a file can't be read. The words "can't read the file" are left out, because the caller's
+ * own message already contains them.
+ */
 export function whyUnreadable(error: unknown): string {
   if ((error as Partial<Error> | null)?.name === "NotAllowedError") return "không có quyền đọc tệp";
   return reasonOf(error).replace(/^không đọc được tệp \((.+)\)$/, "$1");

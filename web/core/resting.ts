@@ -20,13 +20,13 @@ declare module "./events" {
  * decompresses the bitmap for good: the reader may paint on it, and the compressed pixels would then be outdated.
  */
 interface CompressedDrawing {
-  /** Null while the pixels are still being compressed. `bitmap` is set then. */
+  /** The compressed pixels; null while the bitmap is still being compressed. */
   packed: PackedBitmap | null;
-  /** The decompressed bitmap, while it is kept only for reading. */
+  /** The uncompressed bitmap, if it is in memory: while it is being compressed, and later while other code reads it. */
   bitmap?: Bitmap;
   /**
-   * The bitmap that was last decompressed for reading, while other code still uses it. The next reader gets the same
-   * bitmap, so that a drawing never has two.
+   * The bitmap that was last decompressed for reading. Other code may still use it after `bitmap` was cleared. The next
+   * reader then gets the same bitmap, so that a drawing never has two.
    */
   lastBitmap?: WeakRef<Bitmap>;
   /** When the bitmap was last read, in milliseconds of `performance.now()`. */
@@ -69,8 +69,8 @@ function replaceBitmap(owner: BitmapOwner, drawing: CompressedDrawing): void {
 }
 
 /**
- * Call this when the pixels of a drawing may have changed. If other code still has a bitmap that was decompressed only
- * for reading, it may have painted on it. This bitmap then replaces the compressed pixels.
+ * Call this when the pixels of a drawing may have changed. If the drawing was compressed but its bitmap is still in
+ * memory, the bitmap may be newer than the compressed pixels. The bitmap then replaces them.
  */
 export function keepPainted(owner: BitmapOwner): void {
   const drawing = compressedDrawings.get(owner);
@@ -85,8 +85,9 @@ export const layToRest = (owner: BitmapOwner, packed: PackedBitmap): void =>
   replaceBitmap(owner, { packed, lastReadAt: Number.NEGATIVE_INFINITY });
 
 /**
- * Compresses the owner's bitmap with the function `pack`, which returns null if that isn't possible. If other code asks
- * for the bitmap meanwhile, the bitmap stays in memory. Returns false only if the bitmap can't be compressed.
+ * Compresses the bitmap of a drawing (`owner`), and then keeps only the compressed pixels in memory. `pack` compresses
+ * the bitmap, or returns null if that isn't possible. If other code asks for the bitmap meanwhile, the bitmap stays in
+ * memory. Returns false only if the bitmap can't be compressed.
  *
  * Don't call this while the user is painting on the bitmap.
  */

@@ -10,11 +10,11 @@ const decodedPictures = (element: HTMLMediaElement): number =>
   element instanceof HTMLVideoElement ? element.getVideoPlaybackQuality().totalVideoFrames : 0;
 
 /**
- * Reports the steps of a media element that loads its file or seeks, until the returned function is called. Call the
- * returned function as soon as the element may play: a playing element would report steps forever.
+ * Reports progress while a media element loads its file or seeks, so that no time limit ends this work too early. Call
+ * the returned function as soon as the element may play: a playing element would report progress forever.
  *
  * To show one picture, a browser decodes all pictures since the last keyframe. On a slow computer this may take
- * minutes, and the element emits no event meanwhile.
+ * minutes, and the element emits no event meanwhile. So its decoded pictures are counted.
  */
 export function noteStepsOf(element: HTMLMediaElement): () => void {
   const watching = new AbortController();

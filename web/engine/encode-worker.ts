@@ -25,7 +25,8 @@ function draw({ picture, w, h }: EncodeOrder): void {
   }
   const pen = penOf(canvas);
   try {
-    // Without enough memory, the canvas would stay empty, but this file may become the only copy of a drawing.
+    // Without enough memory, the canvas would stay empty. That must be an error, because the encoded picture may become
+    // the only copy of a drawing.
     requireMemory(pen);
     // "copy" replaces the previous picture, which would otherwise shine through a transparent one.
     pen.globalCompositeOperation = "copy";

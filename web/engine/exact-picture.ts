@@ -10,7 +10,7 @@ import { limited } from "./time-limit";
  * and without the addition the browser would show the previous picture.
  */
 export const SEEK_OFFSET_SECONDS = 0.0008;
-/** This many seconds before its end, a file still shows its last picture. */
+/** To show the last picture of a file, the program asks for the picture at this many seconds before the file's end. */
 export const LAST_PICTURE_MARGIN_SECONDS = 0.001;
 /**
  * Seeks stop this many seconds before the end of a file. That is the middle of the last picture at 120 frames per
@@ -24,20 +24,20 @@ const SAME_START_SECONDS = 0.0006;
 /** Milliseconds between two checks of which picture an element shows. */
 const CHECK_INTERVAL_MS = 20;
 /**
- * After a seek, the program looks at the video again and again until the expected picture is there. After this many
- * looks, the picture counts as missing. Looks are counted instead of time, because a busy computer needs longer.
+ * After a seek, the program checks again and again whether the video shows the expected picture. After this many
+ * checks, the picture counts as missing. Checks are counted instead of time, because a busy computer needs longer.
  */
-const MAX_LOOKS_FOR_EXPECTED = 250;
+const MAX_CHECKS_FOR_EXPECTED = 250;
 /**
- * In some films, browsers show a neighbouring picture instead of the expected one after a seek. If the picture is still
- * the same as before the seek after this many looks, the program accepts it.
+ * In some films, browsers show a neighbouring picture instead of the expected one after a seek. If the video still
+ * shows the same picture as before the seek after this many checks, the program accepts this picture.
  */
-const MAX_LOOKS_FOR_CHANGE = 100;
+const MAX_CHECKS_FOR_CHANGE = 100;
 /**
- * If browsers may show a neighbouring picture instead of the expected one, a new picture is accepted after this many
- * looks.
+ * In films in which browsers may show a neighbouring picture instead of the expected one, any new picture is accepted
+ * after this many checks.
  */
-const MAX_LOOKS_FOR_ANY = 15;
+const MAX_CHECKS_FOR_ANY_PICTURE = 15;
 /** A seek has failed if the program makes no progress for this many milliseconds. */
 export const SEEK_TIMEOUT_MS = 8000;
 
@@ -168,11 +168,11 @@ async function awaitPicture(
   oldPictureStart: number | null,
 ): Promise<boolean> {
   const isSure = begin !== null && !(await mayMissPictures(video.currentSrc));
-  for (let looks = 1; ; looks++) {
+  for (let checks = 1; ; checks++) {
     const shown = shownPictureStart(video);
     if (isSamePicture(shown, begin)) return true;
-    const maxLooks = shown === oldPictureStart ? MAX_LOOKS_FOR_CHANGE : MAX_LOOKS_FOR_ANY;
-    if (looks > (isSure ? MAX_LOOKS_FOR_EXPECTED : maxLooks)) return shown !== null;
+    const maxChecks = shown === oldPictureStart ? MAX_CHECKS_FOR_CHANGE : MAX_CHECKS_FOR_ANY_PICTURE;
+    if (checks > (isSure ? MAX_CHECKS_FOR_EXPECTED : maxChecks)) return shown !== null;
     await nextPicture(video);
   }
 }
@@ -182,7 +182,8 @@ async function awaitPicture(
  * test of `hasPicture`.
  */
 export async function awaitDrawing(video: HTMLVideoElement): Promise<void> {
-  for (let checks = 0; !hasPicture(video) && checks < MAX_LOOKS_FOR_ANY; checks++) await nextPicture(video);
+  for (let checks = 0; !hasPicture(video) && checks < MAX_CHECKS_FOR_ANY_PICTURE; checks++)
+    await nextPicture(video);
 }
 
 async function seekTo(video: HTMLVideoElement, t: number, limit: number): Promise<boolean> {

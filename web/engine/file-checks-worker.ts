@@ -1,7 +1,7 @@
 import { isEndless } from "./svg/effort";
 import { crcUpdate } from "./zip/crc";
 
-/** The part of a file whose checksum is computed. */
+/** Asks the worker for the checksum of a part of a file. */
 export interface ChecksumOrder {
   source: Blob;
   from: number;
@@ -10,11 +10,12 @@ export interface ChecksumOrder {
   before?: number;
 }
 
+/** Asks the worker whether each of these files can be read. */
 export interface ReadabilityOrder {
   files: Blob[];
 }
 
-/** Asks whether a browser could show this SVG file in a reasonable time. */
+/** Asks the worker whether a browser could show this SVG file in a reasonable time. */
 export interface PictureOrder {
   svg: Blob;
 }
@@ -24,9 +25,9 @@ export type FileCheckOrder = { id: number } & (ChecksumOrder | ReadabilityOrder 
 export interface FileCheckAnswer {
   id: number;
   crc?: number;
-  /** Whether each file of a `ReadabilityOrder` can be read. */
+  /** Answer to a `ReadabilityOrder`: whether each of the files can be read. */
   readable?: boolean[];
-  /** Whether the picture of a `PictureOrder` would take so long to draw that the page would seem to hang. */
+  /** Answer to a `PictureOrder`: whether the SVG file would take so long to draw that the page would seem to hang. */
   isEndless?: boolean;
   error?: unknown;
 }

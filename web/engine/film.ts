@@ -17,8 +17,8 @@ export const pictureSize = (picture: Picture): [width: number, height: number] =
   "displayWidth" in picture ? [picture.displayWidth, picture.displayHeight] : [picture.width, picture.height];
 
 /**
- * Returns a copy of a decoded frame. With a graphics card, the card converts the frame's colours here, as it does for
- * the viewer. Callers draw the copy on canvases in main memory, for which browsers convert a frame less exactly.
+ * Returns a copy of a decoded frame. If there is a graphics card, it converts the frame's colours now, as it does for
+ * the viewer. Browsers would convert them less exactly when callers draw the frame on canvases in main memory.
  */
 const copyOf = async (frame: VideoFrame): Promise<Picture> =>
   hasCard() ? createImageBitmap(frame) : frame.clone();

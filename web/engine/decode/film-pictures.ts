@@ -108,8 +108,8 @@ class PictureReader {
   #lastRead: Promise<unknown> = Promise.resolve();
   #readAhead: RequestedPicture[] = [];
   /**
-   * Whether workers copy the film's pictures to main memory. The next pictures can only be decoded in advance if they
-   * do: the decoder closes each picture as soon as it decodes the next one, but the copies remain.
+   * Whether workers copy the film's pictures to main memory. Only then can the next pictures be decoded in advance: the
+   * decoder closes each picture as soon as it decodes the next one, but the copies remain.
    */
   #areCopied = false;
   /** How often pictures were decoded in advance but not requested afterwards. */

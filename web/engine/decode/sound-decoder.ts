@@ -190,12 +190,14 @@ export class SoundDecoder {
     }
   }
 
-  /** Returns the position in the sound at which the decoded part of a packet begins, in samples. */
+  /** Returns where the sound of a decoded packet begins, in samples from the start of the file. */
   #startOf(packet: EncodedPacket | undefined, { sampleRate: rate, numberOfFrames }: AudioData): number {
     const next = this.#nextStart;
     if (!packet) return next ?? 0;
     const { timestamp: t } = packet;
     if (next !== null && this.#times.follows(t - next / rate)) return next;
+    // At the beginning and after a gap, the packet's time in the file counts. Files round these times, so the start is
+    // moved to a grid.
     const step = gridStep(this.config.codec, rate, numberOfFrames);
     const start = Math.round(this.begin * rate) + Math.round(((t - this.begin) * rate) / step) * step;
     return Math.round(start) + (next === null ? leadInOf(this.config) : 0);

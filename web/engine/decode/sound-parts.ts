@@ -70,8 +70,9 @@ export async function* soundParts(
   until = Number.POSITIVE_INFINITY,
 ): AsyncGenerator<SoundPart, void> {
   const isUncompressed = String(await track.getCodec()).startsWith("pcm");
-  const hasOneBack = await hasCentreOfFour(track);
+  // Of four channels, only one is a back channel if another one is the centre.
+  const hasSingleBack = await hasCentreOfFour(track);
   for await (const part of (isUncompressed ? uncompressedParts : decodedParts)(track, from, until)) {
-    if (endOf(part) > from && part.t < until) yield hasOneBack ? withTwoBacks(part) : part;
+    if (endOf(part) > from && part.t < until) yield hasSingleBack ? withTwoBacks(part) : part;
   }
 }

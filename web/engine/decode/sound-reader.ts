@@ -26,7 +26,7 @@ export class SoundReader {
     };
   }
 
-  /** Opens a file. The reader is closed when the signal fires, even if it doesn't respond. */
+  /** Opens a file. When the signal fires, the reader is closed, even if its worker is still busy. */
   static async open(file: Blob, signal: AbortSignal): Promise<SoundReader> {
     const { default: SoundWorker } = await import("./sound-worker?worker&inline");
     signal.throwIfAborted();

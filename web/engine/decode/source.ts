@@ -46,6 +46,7 @@ export class Source implements FrameSource {
   #afterUpcoming: (() => Promise<void>) | null = null;
   /** The frame that `frameAt` returns. It is closed when a later frame is requested. */
   #shown: VideoFrame | null = null;
+  /** The frame after `#shown`. `frameAt` returns `#shown` until the start time of this frame. */
   #next: VideoFrame | null = null;
   #closed = false;
   #hasDecoded = false;
@@ -105,15 +106,15 @@ export class Source implements FrameSource {
   }
 
   async #frameAt(fileTime: number): Promise<VideoFrame | null> {
-    const wanted = Math.max(Math.round(fileTime * 1e6) + NUDGE_MICROSECONDS, this.begin);
-    this._lastUs = wanted;
+    const requestedTime = Math.max(Math.round(fileTime * 1e6) + NUDGE_MICROSECONDS, this.begin);
+    this._lastUs = requestedTime;
     this.#throwIfClosed();
-    if (await this.#mustJump(wanted)) {
+    if (await this.#mustJump(requestedTime)) {
       this._resets++;
       this.#dropFrames();
-      this.#decodeFrom(wanted);
+      this.#decodeFrom(requestedTime);
     }
-    while (!this.#next || this.#next.timestamp <= wanted) {
+    while (!this.#next || this.#next.timestamp <= requestedTime) {
       if (this.#next) {
         this.#shown?.close();
         this.#shown = this.#next;
@@ -121,17 +122,17 @@ export class Source implements FrameSource {
       this.#next = await this.#nextFrame();
       if (!this.#next) break;
     }
-    // After the film's end, its last picture is shown, and `_lastUs` is set to the time of this picture. Another clip
-    // that needs the same picture can then use this decoder without a restart.
-    if (!this.#next && this.#shown) this._lastUs = Math.min(wanted, this.#shown.timestamp + 1);
+    // After the film's end, its last picture is shown. `_lastUs` is then set to a time right after the start of this
+    // picture. Another clip that needs the same picture can then use this decoder without a restart.
+    if (!this.#next && this.#shown) this._lastUs = Math.min(requestedTime, this.#shown.timestamp + 1);
     return this.#shown ?? this.#next;
   }
 
-  async #mustJump(wanted: number): Promise<boolean> {
+  async #mustJump(requestedTime: number): Promise<boolean> {
     const position = this.#shown?.timestamp ?? this.#startTime;
-    if (wanted < position - EARLY_TOLERANCE_MICROSECONDS) return true;
-    if (wanted < this.#decodedUntil + JUMP_MICROSECONDS || !this.#upcoming) return false;
-    const key = await this.packets.getKeyPacket(toSeconds(wanted), WITHOUT_DATA);
+    if (requestedTime < position - EARLY_TOLERANCE_MICROSECONDS) return true;
+    if (requestedTime < this.#decodedUntil + JUMP_MICROSECONDS || !this.#upcoming) return false;
+    const key = await this.packets.getKeyPacket(toSeconds(requestedTime), WITHOUT_DATA);
     return key !== null && key.microsecondTimestamp > this.#decodedUntil;
   }
 

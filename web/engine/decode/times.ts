@@ -41,8 +41,8 @@ const missing = new WeakMap<Blob, Promise<boolean>>();
 /**
  * Whether browsers may show a wrong picture of a film after a seek. If the first picture doesn't start at 0, as in many
  * fragmented files, browsers miss the pictures right after a keyframe. In Matroska files, browsers may show a
- * neighbouring picture if the pictures follow each other at irregular times, and a later one where the film has no
- * sound yet.
+ * neighbouring picture if the pictures follow each other at irregular times. They may also show a later picture if the
+ * film has no sound yet at the requested time.
  */
 export async function mayMissPictures(url: string): Promise<boolean> {
   const file = await fileAt(url).catch(() => null);

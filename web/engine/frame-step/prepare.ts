@@ -62,9 +62,9 @@ function begin(options: PrepareOptions): Preparation {
 }
 
 /**
- * Returns the video clips that are visible in the frame. If a composition is nested several times, its clips may be
- * visible at several of their times at once. The list then contains a copy of the clip's layer, with a media element of
- * its own, for each further time.
+ * Returns the video clips that are visible in the frame. If a composition is nested several times, one of its clips may
+ * have to show several pictures at once. The list then contains further copies of the clip's layer, each with a media
+ * element of its own.
  *
  * While a film is exported, hidden clips are left out, because decoding them takes as long as decoding visible ones.
  * When single layers are exported, hidden clips are needed too.
@@ -184,8 +184,8 @@ async function prepareClip(clip: Clip, preparation: Preparation): Promise<boolea
 const MAX_TRIES = 3;
 
 /**
- * Makes the clips show their pictures. Starts again if the viewer has meanwhile given the clips' media elements other
- * times (`isDisturbed`). Returns the number of clips that may show a wrong picture.
+ * Makes the clips show their pictures. Starts again if the viewer has meanwhile sent the same media elements to other
+ * times, which changes `assignmentCount`. Returns the number of clips that may show a wrong picture.
  */
 async function prepareClips(preparation: Preparation, tries = 1): Promise<number> {
   const { place, isCurrent } = preparation;

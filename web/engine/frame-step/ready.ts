@@ -11,8 +11,8 @@ import { limited } from "../time-limit";
 import { FrameStep, type FrameStepApi, readiness, warmUps } from "./api";
 
 /**
- * Pictures count as broken if the program makes no progress for this many milliseconds. Must be longer than the limits
- * of the single layers.
+ * Pictures count as broken if the program makes no progress for this many milliseconds. This must be longer than the
+ * time limits within which each layer loads its own pictures.
  */
 const READY_TIMEOUT_MS = 60_000;
 /** Maximum milliseconds of preparations before the page gets time to react. */

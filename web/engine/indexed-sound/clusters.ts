@@ -9,12 +9,15 @@ export interface Frames {
 }
 
 /**
- * Players jump to the beginning of a cluster and decode from there to the wanted time. An MP3 frame may need the ten
- * frames before it, and is silent without them. So after a jump to a time shortly behind the beginning of a cluster,
- * the sound is missing for a moment. Longer clusters have fewer beginnings, but take longer to decode.
+ * Sound frames are stored in groups of this many seconds, called clusters. Players jump to the beginning of a cluster
+ * and decode from there. An MP3 frame may need the ten frames before it, and is silent without them. So after a jump to
+ * the beginning of a cluster, the sound is missing for a moment. With longer clusters this happens less often, but
+ * jumps take longer.
  */
 const CLUSTER_SECONDS = 4;
-/** Bytes in front of a cluster's first frame, and in front of each frame. */
+/**
+ * Bytes at the beginning of each cluster, which is a group of sound frames, and of each block, which holds one frame.
+ */
 const CLUSTER_HEAD_BYTES = 14;
 const BLOCK_HEAD_BYTES = 7;
 

@@ -36,10 +36,10 @@ const indexedCopies: Copies = new Map();
 /** Copies of sounds with gaps, which are times without any sound data. In the copies, silence fills the gaps. */
 const filledCopies: Copies = new Map();
 /**
- * Copies that only their present players use: copies of short parts of recordings, and copies that a player couldn't
- * play. New players get other copies. The keys aren't used.
+ * Copies that are only kept for the media elements that already play them: copies of short parts of recordings, and
+ * copies that another element couldn't play. The keys of this map have no meaning.
  */
-const copiesForOldPlayers: Copies = new Map();
+const expiringCopies: Copies = new Map();
 
 /** A copy of a sound is deleted after no player has needed it for this many milliseconds. */
 const KEEP_MS = 30_000;
@@ -92,7 +92,7 @@ function freeUnused(copies: Copies, addresses: ReadonlySet<string>): void {
 function freeCopies(): void {
   if (Engine.exporting) return;
   const addresses = neededAddresses();
-  const all = [indexedCopies, filledCopies, copiesForOldPlayers];
+  const all = [indexedCopies, filledCopies, expiringCopies];
   for (const copies of all) freeUnused(copies, addresses);
   if (all.some(({ size }) => size)) return;
   clearInterval(checkTimer);
@@ -117,8 +117,9 @@ export function discardCopy(url: string): void {
       if (copy.ready?.url !== url) continue;
       failures.set(file, (failures.get(file) ?? 0) + 1);
       copies.delete(file);
-      // Other players may still use this copy, so it isn't deleted yet. The empty blob only serves as a key.
-      copiesForOldPlayers.set(new Blob(), copy);
+      // Other media elements may still play this copy, so it is only deleted later. It must not be found by its file
+      // any more, so an empty blob serves as its key.
+      expiringCopies.set(new Blob(), copy);
     }
 }
 
@@ -217,7 +218,7 @@ export async function excerptFrom(file: Blob, mark: SoundMark): Promise<Excerpt 
   const sound = await copyPart(file, mark).catch(() => null);
   const copy = withAddress(sound ?? {});
   if (!(sound?.copy && copy)) return null;
-  copiesForOldPlayers.set(sound.copy, {
+  expiringCopies.set(sound.copy, {
     done: Promise.resolve(copy),
     ready: copy,
     lastNeeded: performance.now(),
@@ -252,12 +253,12 @@ const NOTHING_FOUND: IndexedSound = { end: 0, noted: 0 };
 
 /**
  * Returns a copy of the sound of a film or sound file in which gaps are filled with silence, because media elements
- * leave out gaps. Resolves to null if there are no gaps, or if the sound can't be copied. Without `hasKnownGaps`, the
- * sound is searched for gaps first.
+ * leave out gaps. Resolves to null if there are no gaps, or if the sound can't be copied. `hasKnownGaps`: whether the
+ * sound is known to have gaps. If not, it is searched for gaps first.
  */
 export async function filledCopy(file: Blob, hasKnownGaps: boolean): Promise<IndexedCopy | null> {
-  // If this file is just being searched for gaps, wait for the result. The search may overlook the gaps. In that case,
-  // the sound is copied below.
+  // An earlier call may still be searching this file for gaps. Wait for it: if it finds the gaps, its copy is used. If
+  // it overlooks them, the sound is copied below.
   if (hasKnownGaps) await knownCopy(filledCopies, file)?.done;
   return keptCopy(filledCopies, file, async () => {
     const sound = await fillGaps(file, hasKnownGaps);
@@ -275,8 +276,8 @@ export const readyFilledCopy = (file: Blob): string | null =>
   knownCopy(filledCopies, file)?.ready?.url ?? null;
 
 /**
- * Whether this is the address of a copy in which silence fills the gaps of a sound. `otherCopies` is searched too,
- * because it contains such copies if a player couldn't play them.
+ * Whether this is the address of a copy in which silence fills the gaps of a sound. If one media element couldn't play
+ * such a copy, others may still play it, so `expiringCopies` is searched too.
  */
 export const isFilledCopy = (url: string): boolean =>
-  [...filledCopies.values(), ...copiesForOldPlayers.values()].some(({ ready }) => ready?.url === url);
+  [...filledCopies.values(), ...expiringCopies.values()].some(({ ready }) => ready?.url === url);

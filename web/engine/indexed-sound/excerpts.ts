@@ -43,5 +43,8 @@ export async function playExcerpt(
   element.currentTime = time;
 }
 
-/** From now on, the element gets no copies of short parts of its recording, because the browser can't play them. */
+/**
+ * Call this if the browser can't play copies of short parts of a recording (excerpts). The element then waits until the
+ * whole recording is copied.
+ */
 export const giveUpExcerpts = (element: HTMLMediaElement): void => void withoutExcerpts.add(element);

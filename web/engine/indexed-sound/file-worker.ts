@@ -34,7 +34,9 @@ export class FileWorker<Order extends { file: Blob }> {
     });
   }
 
-  /** Starts the worker if there will soon be an order for it. */
+  /**
+   * Starts the worker in advance. Call this if the worker will soon be needed, so that it can then read a file at once.
+   */
   async prepare(): Promise<void> {
     if (this.#worker) return;
     const { default: NewWorker } = await this.load();

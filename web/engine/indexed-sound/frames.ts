@@ -6,11 +6,11 @@ export interface SoundFormat {
   rate: number;
   channels: number;
   samplesPerFrame: number;
-  /** Returns the size in bytes of the frame at a position, or 0 if no frame of the same sound begins there. */
+  /** Returns the size in bytes of the frame at a position, or 0 if no frame of this format begins there. */
   frameSize(bytes: Uint8Array, at: number): number;
   /** Returns how many bytes of the frame at a position aren't part of the encoded sound, but belong to the file format. */
   headerSize(bytes: Uint8Array, at: number): number;
-  /** Whether the frame at a position contains notes of the encoder instead of sound. */
+  /** Whether the frame at a position contains no sound, but facts that the encoder has stored, such as the length. */
   isNote(bytes: Uint8Array, at: number): boolean;
 }
 
@@ -167,7 +167,7 @@ export const formatOf = (head: Uint8Array): SoundFormat | null => mp3Format(head
 const ID3V1_BYTES = 128;
 const APE_HEADER_BYTES = 32;
 
-/** Returns the size in bytes of the tag at a position, which tells the title and the like; 0 if there is none. */
+/** Returns the size in bytes of the tag at a position, or 0 if there is none. Tags contain texts such as the title. */
 export function tagSize(bytes: Uint8Array, at: number): number {
   const view = new DataView(bytes.buffer, bytes.byteOffset + at, bytes.length - at);
   if (textAt(bytes, at, 3) === "TAG") return ID3V1_BYTES;

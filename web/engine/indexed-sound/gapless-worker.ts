@@ -25,10 +25,7 @@ export interface FillingOrder {
   hasKnownGaps: boolean;
 }
 
-/**
- * Quality of sounds that are encoded anew. This is necessary if no packets with silence can be made in the sound's
- * format.
- */
+/** Bit rate of sounds that must be encoded again, because no packets with silence can be made in their own format. */
 const BITS_PER_SECOND = 160_000;
 /** Silence is encoded in parts of this many seconds. */
 const SILENT_PART_SECONDS = 1;
@@ -58,14 +55,15 @@ async function fillPackets(
   };
   const packets = new EncodedPacketSink(track);
   for (let packet = await packets.getFirstPacket(); packet; packet = await packets.getNextPacket(packet)) {
-    // Seconds between the end of the copied sound and this packet. They are measured anew at each gap, so that rounding
-    // errors don't add up.
-    const late = packet.timestamp - end;
-    keepsOwnTime ||= !times.follows(late);
+    // How many seconds after the end of the copy this packet begins in the original file. Negative if the copy already
+    // reaches beyond the beginning of the packet.
+    const secondsAfterCopy = packet.timestamp - end;
+    keepsOwnTime ||= !times.follows(secondsAfterCopy);
     if (keepsOwnTime) {
-      // Leave out sound from before the start of the file, and sound that overlaps the previous packet.
-      if (late < -silent.seconds / 2) continue;
-      for (let missing = Math.round(late / silent.seconds); missing > 0; missing--) await add(silent);
+      // Leave out packets from before the start of the file, and packets whose time the copy already contains.
+      if (secondsAfterCopy < -silent.seconds / 2) continue;
+      for (let missing = Math.round(secondsAfterCopy / silent.seconds); missing > 0; missing--)
+        await add(silent);
       keepsOwnTime = false;
     }
     await add({ data: packet.data as Uint8Array<ArrayBuffer>, seconds: secondsOf(packet.data) });

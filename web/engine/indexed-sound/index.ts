@@ -53,7 +53,7 @@ function switchUnnoticed(element: HTMLMediaElement, url: string, { url: copy }: 
  * The original file, which an element plays until there is a copy with an index. Without an index, browsers only
  * guess where a moment is in the file.
  */
-interface Original {
+interface OriginalFile {
   item: MediaItem;
   file: Blob;
   src: string;
@@ -63,8 +63,8 @@ interface Original {
   hasJumped: boolean;
 }
 
-/** Elements that play a file without an index, and may get a copy with an index later. */
-const awaiting = new WeakMap<HTMLMediaElement, Original>();
+/** The original files of media elements that play a file without an index, and may get a copy with an index later. */
+const originalFiles = new WeakMap<HTMLMediaElement, OriginalFile>();
 
 /** Up to this many seconds from the beginning of a file, browsers find the right place even without an index. */
 const MAX_GUESSED_SECONDS = 0.25;
@@ -75,11 +75,11 @@ const MAX_GUESSED_SECONDS = 0.25;
 const MAX_LATE_SECONDS = 1;
 
 /**
- * If the element plays a file without an index, in which it may jump to a wrong place, returns this file. Otherwise
- * returns null.
+ * Returns the original file if the element plays it and may jump to a wrong place, because the file has no index.
+ * Otherwise returns null.
  */
-function unindexed(element: HTMLMediaElement): Original | null {
-  const original = awaiting.get(element);
+function unindexed(element: HTMLMediaElement): OriginalFile | null {
+  const original = originalFiles.get(element);
   if (!original || !playsFileOrExcerpt(element, original.src)) return null;
   // In MP4 files, browsers jump to a moment less than a tenth of a second from the wanted one. Hearing that is better
   // than waiting in silence for an exact copy.
@@ -130,8 +130,8 @@ export async function soundsReady(): Promise<void> {
 
 async function followCopy(element: HTMLMediaElement, item: MediaItem, file: Blob): Promise<void> {
   const { src } = element;
-  const original: Original = { item, file, src, hasJumped: false };
-  awaiting.set(element, original);
+  const original: OriginalFile = { item, file, src, hasJumped: false };
+  originalFiles.set(element, original);
   const listening = new AbortController();
   const noteJump = () => {
     original.hasJumped = element.currentTime > MAX_GUESSED_SECONDS;
@@ -140,8 +140,8 @@ async function followCopy(element: HTMLMediaElement, item: MediaItem, file: Blob
   const copy = await indexedCopy(item, file);
   listening.abort();
   // While the copy was being made, the element may have been closed, or may have opened another file.
-  if (awaiting.get(element) !== original || !playsFileOrExcerpt(element, src)) return;
-  awaiting.delete(element);
+  if (originalFiles.get(element) !== original || !playsFileOrExcerpt(element, src)) return;
+  originalFiles.delete(element);
   if (!copy) return;
   correctLength(item, copy);
   switchUnnoticed(element, src, copy);

@@ -3,7 +3,10 @@ import type { SoundLength, SoundMark } from "./quick";
 
 /** If a known length differs from the true one by more than this many seconds, it was a wrong guess of the browser. */
 const TOLERANCE = 0.1;
-/** If a sound is shorter than its encoder has noted by more than this many seconds, its end counts as missing. */
+/**
+ * Some encoders store the length of a sound in the file. If the sound is shorter than that by more than this many
+ * seconds, its end counts as missing.
+ */
 const MAX_MISSING_SECONDS = 0.5;
 
 /** Returns the true length of a sound in seconds, or the `known` one if that is almost right. */

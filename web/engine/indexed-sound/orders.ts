@@ -23,11 +23,11 @@ const gapWorker = new FileWorker<FillingOrder>(() => import("./gapless-worker?wo
 const VORBIS = "\x01vorbis";
 const OGG_HEAD_BYTES = 28;
 
-/** Lets the workers copy this sound before all others in their queues, because the user wants to hear it now. */
+/** Moves this sound file to the front of the queues of files to be copied, because the user wants to hear it now. */
 export function hurry(file: Blob): void {
   for (const { queue } of [songWorker, recordingWorker, thoroughWorker]) queue.hurry(file);
-  // The worker for songs also copies the part of a recording that the user wants to hear, since the worker for
-  // recordings is busy with the whole file.
+  // The worker for recordings is busy with the whole file. So the worker for songs copies the part of the recording
+  // that the user wants to hear. Start this worker now, so that it is ready in time.
   if (file.size > MAX_SONG_BYTES) void songWorker.prepare();
 }
 
@@ -53,9 +53,9 @@ export const MAX_SONG_BYTES = 24 * 1024 * 1024;
 const MAX_BOXES = 20;
 
 /**
- * Whether an MP4 file begins with silence whose length is only mentioned in a text (`iTunSMPB`) beside its title.
- * Browsers leave out this silence if they play the file from its beginning, but not after a jump, which makes the sound
- * late.
+ * Whether an MP4 file begins with silence (lead-in) whose length is only stored in the text `iTunSMPB`, beside texts
+ * such as the title. Browsers leave out this silence if they play the file from its beginning, but not after a jump,
+ * which makes the sound late.
  */
 async function hasNotedLeadIn(file: Blob): Promise<boolean> {
   if ((await file.slice(4, 8).text()) !== "ftyp") return false;
@@ -72,8 +72,8 @@ async function hasNotedLeadIn(file: Blob): Promise<boolean> {
  * null if the file needs no index.
  *
  * `storageFor` tells where the copy is stored. It is called right before the file is read. `isUrgent`: whether the user
- * waits for the copy. `reports`: functions that are called during the work. Callers that pass them mainly need the
- * length of the sound, so unusual files, which take longer, are then measured but not copied.
+ * waits for the copy. `reports`: functions that are called during the work. Pass them if the length matters more than
+ * the copy: unusual files, which take long to copy, are then only measured.
  */
 export async function indexSound(
   file: Blob,
@@ -81,7 +81,7 @@ export async function indexSound(
   reports?: Partial<IndexingReports>,
 ): Promise<IndexedSound | null> {
   await mayRead();
-  // iPhones and iPads may be unable to play copies of sounds.
+  // iPhones and iPads may be unable to play the copy that would be made here, so they play the original file.
   if (Media._isIOS()) return null;
   const savedFile = currentFile(file);
   if (!((await mayLackIndex(savedFile)) || (await hasNotedLeadIn(savedFile)))) return null;

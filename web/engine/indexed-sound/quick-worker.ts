@@ -17,7 +17,10 @@ async function lengthOf(file: Blob): Promise<IndexedSound | null> {
   return sound;
 }
 
-/** Reads MP3 and raw AAC files with the usual structure. This worker contains little code, so it starts at once. */
+/**
+ * Reads MP3 and raw AAC files with the usual structure. If `from` is set, only the part that begins there is copied. If
+ * `place` is "none", only the length is found. This worker contains little code, so it starts at once.
+ */
 addEventListener("message", async ({ data: { file, place, from } }: MessageEvent<IndexingOrder>) => {
   try {
     if (from) answer({ sound: await copyExcerpt(file, from) });

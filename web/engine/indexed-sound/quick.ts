@@ -29,8 +29,8 @@ export interface IndexedSound extends SoundLength {
 }
 
 /**
- * Where the copy of a sound file that gets an index is stored. "none": no copy is made, because only the sound's length
- * is wanted.
+ * Sound files without an index are copied into files with an index, in which players can jump exactly. This type tells
+ * where such a copy is stored. "none": no copy is made, because only the sound's length is wanted.
  */
 export type CopyPlace = "none" | "memory" | "disk";
 
@@ -40,7 +40,7 @@ export interface IndexingReports {
    * decoded.
    */
   onStep(marks: SoundMark[]): void;
-  /** Called when the length is known, which is before the copy is ready. */
+  /** Called when the length of the sound is known, which is before the copy of the sound is ready. */
   onLength(length: SoundLength): void;
 }
 
@@ -96,8 +96,9 @@ async function* piecesOf(
 }
 
 /**
- * Finds all sound frames that begin in a piece of a file, from `from` on. `next` is where the first frame of the next
- * piece begins. Returns null if the piece contains anything but frames and tags, such as the title.
+ * Finds all sound frames that begin in a piece of a file, from the position `from` on. `next` is where the first frame
+ * of the next piece begins. The piece may also contain tags, which hold texts such as the title. Returns null if it
+ * contains anything else.
  */
 function findFrames(
   format: SoundFormat,
@@ -123,7 +124,10 @@ function findFrames(
   return { bytes, starts, ends, next: at - PIECE_BYTES };
 }
 
-/** Returns where the first frame begins, behind all tags. */
+/**
+ * Returns the position of the first sound frame in an MP3 or AAC file. Tags with texts such as the title may precede
+ * it.
+ */
 async function soundStart(file: Blob): Promise<number> {
   for (let at = 0; ; ) {
     const size = tagSize(await bytesOf(file, at, LOOK_AHEAD_BYTES), 0);

@@ -13,14 +13,14 @@ export interface Filling {
 
 const bits = (value: number, length: number): string => value.toString(2).padStart(length, "0");
 
-/** Sample rates of AAC sounds, in the order of their numbers. */
+/** Sample rates of AAC sounds. AAC files contain the index of a rate in this list. */
 const AAC_RATES = [
   96_000, 88_200, 64_000, 48_000, 44_100, 32_000, 24_000, 22_050, 16_000, 12_000, 11_025, 8000,
 ];
 const AAC_PACKET_SAMPLES = 1024;
 /**
- * Numbers of the kinds of AAC whose packets have the same structure: the usual kind (2), one that adds high tones
- * (5), and one that also adds stereo (29).
+ * Kinds of AAC whose packets have the same structure, by their numbers in AAC files: AAC-LC (2), HE-AAC (5) and HE-AAC
+ * v2 (29).
  */
 const AAC_KINDS = [2, 5, 29];
 /**

@@ -20,8 +20,9 @@ export interface IndexingOrder {
 }
 
 /**
- * Messages from the worker. `sound` is the result; null if the file is of another format. `step` reports progress, and
- * `length` comes before the result if the length is known earlier.
+ * Messages from the worker. `step` reports progress; `marks` are newly found places at which decoding can start.
+ * `length` comes before the result if the length is known earlier. `sound` is the result, or null if this worker can't
+ * read the file.
  */
 export type IndexingAnswer =
   | { step: true; marks?: SoundMark[] }
@@ -35,10 +36,10 @@ async function lengthOf(track: InputAudioTrack, packets: EncodedPacketSink): Pro
   const first = await packets.getFirstPacket({ metadataOnly: true });
   const last = await packets.getPacket(Number.POSITIVE_INFINITY, { metadataOnly: true });
   if (!(first && last)) return null;
-  // Some encoders store the sound's length together with the length of the silence before the sound. The first packet
-  // then has a negative time. In other files, the stored length would be a guess.
-  const noted = first.timestamp < 0 ? await track.getDurationFromMetadata() : null;
-  return { end: last.timestamp + last.duration, noted: noted ?? 0 };
+  // If the first packet has a negative time, the encoder has stored how much silence precedes the sound, and also the
+  // exact length of the sound. The length in other files may only be a guess, so it isn't used.
+  const storedLength = first.timestamp < 0 ? await track.getDurationFromMetadata() : null;
+  return { end: last.timestamp + last.duration, noted: storedLength ?? 0 };
 }
 
 async function copyOf(track: InputAudioTrack, packets: EncodedPacketSink): Promise<Blob> {
@@ -49,8 +50,8 @@ async function copyOf(track: InputAudioTrack, packets: EncodedPacketSink): Promi
   // This is faster than `packets.packets()`, which prepares for readers that take packets slowly.
   let packet = await packets.getFirstPacket();
   while (packet) {
-    // After a jump, browsers get no sound from the first Vorbis packet, and play the second packet at the time of the
-    // first. That is one packet too early, so each packet is written with the time of the packet after it.
+    // After a jump, browsers get no sound from the first Vorbis packet, and play all later packets too early by one
+    // packet. To make up for this, each packet is written with the time at which the next packet begins.
     const timestamp = packet.timestamp + (codec === "vorbis" ? packet.duration : 0);
     await source.add(packet.clone({ timestamp }), { decoderConfig });
     packet = await packets.getNextPacket(packet);

@@ -137,8 +137,8 @@ export interface SoundGap {
   from: number;
   to: number;
   /**
-   * Players skip the gap and then play all later sound too early. Only a seek to the time `back` or later corrects
-   * this.
+   * Players skip the gap and then play all later sound too early. After a seek to this time or a later one, they play
+   * at the right time again.
    */
   back: number;
 }

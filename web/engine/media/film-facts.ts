@@ -116,8 +116,8 @@ async function read(input: Input, length: number): Promise<FilmFacts> {
 }
 
 /**
- * Returns the tracks, start and end of a film or a sound. `length` is the duration that a media element has reported.
- * Without it, the end isn't searched for. Rejects if the format is unknown.
+ * Returns the tracks, start and end of a film or a sound. `length` is the duration that a media element has reported,
+ * which may be wrong. If it is omitted, the returned end is 0. Rejects if the format is unknown.
  */
 export async function filmFacts(file: Blob, length = 0): Promise<FilmFacts> {
   const input = await openInput(file);

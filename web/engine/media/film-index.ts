@@ -84,7 +84,7 @@ class Reader {
   }
 }
 
-/** What comes before the pictures and sounds of a film. */
+/** The parts at the beginning of a film file, up to the first pictures and sounds. */
 interface Beginning {
   segment: Part;
   info: Part;
@@ -149,9 +149,9 @@ async function findPictures(
 }
 
 /**
- * Adds an index and the length to a film that a browser has recorded with H.264 pictures. Without them, players show
- * wrong pictures after each jump, which may be seconds too late. Returns other files as they are. The sounds and
- * pictures aren't copied: the new file refers to the old one.
+ * Adds an index and the length to a film that a browser has recorded with H.264 pictures. Without them, players jump to
+ * wrong places, which may be off by seconds. Returns other files as they are. The sounds and pictures aren't copied:
+ * the new file refers to the old one.
  */
 export async function withFilmIndex(file: File): Promise<File> {
   const reader = new Reader(file);
@@ -160,15 +160,16 @@ export async function withFilmIndex(file: File): Promise<File> {
   const { segment, info, tracks, first, track } = beginning;
   const { entries, last } = await findPictures(reader, beginning);
   const about = element(INFO, [await reader.contentOf(info), element(DURATION, decimal(last))]);
-  // `index(0)` has wrong positions and only serves to measure the length of the index. All numbers have a fixed length,
-  // so the final index is equally long.
-  const index = (moved: number) =>
+  // Returns the index. `shift`: how many bytes later the pictures and sounds begin in the new file than in the old one.
+  // The index is equally long for each `shift`, so `index(0)` serves to measure its length.
+  const index = (shift: number) =>
     element(
       CUES,
+      // An entry (0xbb) contains a time (0xb3) and a position (0xb7): the track (0xf7) and its cluster (0xf1).
       entries.map(({ time, cluster }) => {
         const position = element(0xb7, [
           element(0xf7, number(track, 1)),
-          element(0xf1, number(cluster + moved - segment.content, 6)),
+          element(0xf1, number(cluster + shift - segment.content, 6)),
         ]);
         return element(0xbb, [element(0xb3, number(time, 6)), position]);
       }),

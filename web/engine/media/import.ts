@@ -93,7 +93,7 @@ async function importMedium(
   return item;
 }
 
-/** Returns the format that a JSON file names. */
+/** Returns the value of the field `format` in a JSON file, or undefined for other files. */
 async function formatOf(file: File): Promise<unknown> {
   if (!/\.json$/i.test(file.name) || file.size > MAX_JSON_BYTES) return undefined;
   try {

@@ -19,16 +19,12 @@ export const BORDER = MARGIN + 2;
 interface Strip {
   from: number;
   to: number;
-  /**
-   * The strip lies along one side of a triangle, which is a part of the picture's edge. `inner` is the index of the
-   * triangle's third corner. `foot` is the point of this side that is closest to `inner`: 0 at the corner `from`, 1 at
-   * the corner `to`.
-   */
+  /** Index of the third corner of the mesh triangle that has the corners `from` and `to`. */
   inner: number;
-  foot: number;
+  /** The point of the edge that is closest to the corner `inner`: 0 is the corner `from`, 1 the corner `to`. */
+  closestToInner: number;
   /**
-   * Width of the strip, as a fraction of the triangle's height: the distance from the picture's edge to the corner
-   * `inner`.
+   * Width of the transparent strip, as a fraction of the distance between the picture's edge and the corner `inner`.
    */
   width: number;
 }
@@ -86,13 +82,13 @@ export class Mesh {
    */
   #widen(corners: Float32Array): void {
     let index = corners.length - 4 * this.#strips.length;
-    for (const { from, to, inner, foot, width } of this.#strips) {
+    for (const { from, to, inner, closestToInner, width } of this.#strips) {
       for (const axis of [0, 1]) {
         const [fromPlace, toPlace] = [corners[2 * from + axis]!, corners[2 * to + axis]!];
-        // The strip begins at the corners `from` and `to` of a triangle at the picture's edge. It extends away from the
-        // triangle's third corner, `inner`. `foot` is the point of the edge that is closest to `inner`: 0 at `from`, 1
-        // at `to`.
-        const offset = (fromPlace + foot * (toPlace - fromPlace) - corners[2 * inner + axis]!) * width;
+        // The strip begins at the corners `from` and `to` at the picture's edge. It extends away from `inner`, the
+        // third corner of the triangle there.
+        const offset =
+          (fromPlace + closestToInner * (toPlace - fromPlace) - corners[2 * inner + axis]!) * width;
         corners[index + axis] = fromPlace + offset;
         corners[index + 2 + axis] = toPlace + offset;
       }
@@ -120,8 +116,8 @@ function stripsOf(
     const upright = x(from) === x(to) && (x(from) === 0 || x(from) === width);
     if (!upright && !(y(from) === y(to) && (y(from) === 0 || y(from) === height))) continue;
     const [along, across] = upright ? [y, x] : [x, y];
-    const foot = (along(inner) - along(from)) / (along(to) - along(from));
-    strips.push({ from, to, inner, foot, width: MARGIN / Math.abs(across(inner) - across(from)) });
+    const closestToInner = (along(inner) - along(from)) / (along(to) - along(from));
+    strips.push({ from, to, inner, closestToInner, width: MARGIN / Math.abs(across(inner) - across(from)) });
   }
   return strips;
 }

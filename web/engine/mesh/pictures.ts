@@ -29,25 +29,25 @@ const TEMPORARY_KEY = {};
 const SIZE_STEPS = 8;
 
 interface ConvertedPicture<T> {
-  /** Scale at which the picture was drawn on the canvas that `make` converts; 1 is full size. */
+  /** Scale at which the picture was drawn before it was converted; 1 is full size. */
   scale: number;
-  /** What `make` has returned, such as a texture. */
+  /** The converted picture, such as a texture. */
   made: T;
   bytes: number;
 }
 
 /**
- * Converts pictures to another form, such as a texture for the graphics card, and caches the results while the
- * pictures are unchanged.
+ * Converts pictures to another form, such as a texture for the graphics card, and caches the results while the pictures
+ * are unchanged.
  *
- * `make` converts the canvas on which a picture was drawn. `read`: whether `make` reads the canvas's pixels.
+ * `convert` gets the canvas on which a picture was drawn. `read`: whether `convert` reads the canvas's pixels.
  */
 export class Pictures<T> {
   readonly #cache: MemoryCache<object, ConvertedPicture<T>>;
 
   constructor(
     id: string,
-    private readonly make: (pen: Ctx, old?: T) => T,
+    private readonly convert: (pen: Ctx, old?: T) => T,
     free: (made: T) => void = () => {},
     private readonly read = false,
   ) {
@@ -68,6 +68,7 @@ export class Pictures<T> {
    */
   of(picture: MeshPicture, pixelsPerUnit: number): ConvertedPicture<T> {
     const { width, height, longest, still } = picture;
+    // A picture without `still` may change with each frame, so it isn't kept.
     const cacheKey = still?.owner ?? TEMPORARY_KEY;
     const appearance = [still?.version, width, height];
     // Choose a size close to the displayed one. A much larger picture would flicker.
@@ -83,7 +84,7 @@ export class Pictures<T> {
     // although it was drawn for another size.
     if (missing === "part" && cached && cached === this.#cache.at(cacheKey)) return cached;
     const bytes = canvasBytes(pen.canvas);
-    const made = this.make(pen, this.#cache.take(cacheKey)?.made);
+    const made = this.convert(pen, this.#cache.take(cacheKey)?.made);
     return this.#cache.keep(
       makeRoom(bytes) ? cacheKey : TEMPORARY_KEY,
       { scale, made, bytes },

@@ -33,8 +33,8 @@ export interface EngineApi {
    */
   exporting: boolean;
   /**
-   * Whether frames before and after playback are drawn with as little detail as those of playback. Otherwise a recorded
-   * film could be sharper at its start and end.
+   * Whether all frames are drawn with as little detail as frames during playback, even while playback is stopped.
+   * Otherwise a film recorded from the screen could be sharper at its start and end.
    */
   isAlwaysBrief: boolean;
   /** Whether the screen is recorded with the sound of the program. */

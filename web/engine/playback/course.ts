@@ -9,13 +9,17 @@ import { clockSeconds } from "./clock";
  */
 interface FollowState {
   /**
-   * The clip's time in its media file, minus the time of a clock that runs as fast as the clip. This difference changes
-   * only when the playhead jumps.
+   * How far the clip's time in its media file is ahead of the playback clock. While the clip plays, both advance
+   * together, so this value changes only when the playhead jumps.
    */
   clockOffset: number;
   /** Time in the media file to which the element is seeking, in seconds; null if it plays normally. */
   seekTarget: number | null;
-  tries: number;
+  /**
+   * How many seeks in a row have missed the wanted time. After `MAX_SEEKS` of them, the element doesn't seek again. A
+   * clip that has just begun seeks only once, so it starts with `MAX_SEEKS`.
+   */
+  missedSeeks: number;
   /**
    * Estimated seconds from the start of a seek until this element plays again. A long film needs many times longer than
    * a short sound. Each seek improves the estimate.
@@ -48,8 +52,8 @@ let latestSeekDelay = 0.06;
 const MAX_SEEK_DELAY = 0.4;
 
 /**
- * Returns a clip's time in its media file, minus the time of a clock that runs as fast as the clip. The result changes
- * only when the playhead jumps. `target`: the clip's current time in its file. `speed`: the clip's playback speed.
+ * Returns how far a clip's time in its media file (`target`) is ahead of the playback clock. The result changes only
+ * when the playhead jumps. `speed`: the clip's playback speed.
  */
 function clockOffsetOf(target: number, speed: number): number {
   return target - speed * clockSeconds();
@@ -76,16 +80,15 @@ function checkArrival(element: HTMLMediaElement, state: FollowState, target: num
   const behind = (target - element.currentTime) / pace;
   const isMissed = Math.abs(behind) >= MISSED_SECONDS;
   if (!state.isOpening) {
-    // `seekDelay` is the expected duration of a seek. If the element is so far off that it must seek again, the new
-    // seek will take about as long as this one. So the expected duration is then corrected completely, and otherwise
-    // only by half.
+    // `seekDelay` is the expected duration of a seek. If the element must seek again, the new seek will take about as
+    // long as this one, so the full difference is added. Otherwise, half of it is enough.
     const correction = isMissed ? behind : behind / 2;
     state.seekDelay = util.clamp(state.seekDelay + correction, 0, MAX_SEEK_DELAY);
     latestSeekDelay = state.seekDelay;
   }
   state.isOpening = false;
   state.seekTarget = null;
-  if (!isMissed || ++state.tries >= MAX_SEEKS) return;
+  if (!isMissed || ++state.missedSeeks >= MAX_SEEKS) return;
   seekAhead(element, state, target, pace, false);
 }
 
@@ -107,7 +110,7 @@ export function followJump(
   const state = followStates.get(element) ?? {
     clockOffset,
     seekTarget: null,
-    tries: 0,
+    missedSeeks: 0,
     seekDelay: latestSeekDelay,
   };
   followStates.set(element, state);
@@ -118,14 +121,14 @@ export function followJump(
   if (element.paused) {
     state.isOpening = element.readyState < 3 && !isNew;
     state.seekTarget = state.isOpening ? target : null;
-    state.tries = 0;
+    state.missedSeeks = 0;
     const isElsewhere = Math.abs(target - element.currentTime) > JUMP_SECONDS;
     if (isNew || state.isOpening || !isElsewhere) return false;
     seekAhead(element, state, target, pace, false);
     return true;
   }
   if (mustSeek || (jumps && Math.abs(target - element.currentTime) > JUMP_SECONDS * speed)) {
-    state.tries = isNew ? MAX_SEEKS : 0;
+    state.missedSeeks = isNew ? MAX_SEEKS : 0;
     seekAhead(element, state, target, pace, isNew);
   } else if (state.seekTarget !== null) checkArrival(element, state, target, pace);
   return state.seekTarget !== null && Math.abs(target - element.currentTime) < Math.max(1, speed);

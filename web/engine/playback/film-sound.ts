@@ -25,11 +25,11 @@ interface FilmSound {
   isHeard: boolean;
 }
 
-const sounds = new WeakMap<HTMLMediaElement, FilmSound>();
+const filmSounds = new WeakMap<HTMLMediaElement, FilmSound>();
 
 /**
- * Films for which a copy of the sound was requested, in which silence fills the gaps (times without sound data). The
- * value tells whether the gaps were already known. Otherwise the sound was only searched for gaps.
+ * Films for which a copy of the sound was requested, in which silence fills the gaps (times without sound data). True:
+ * the film was known to have gaps. False: the film is first searched for gaps, and only copied if it has some.
  */
 const requestedCopies = new WeakMap<Blob, boolean>();
 /** Films with gaps in their sound, while a copy of the sound is being made in which silence fills the gaps. */
@@ -45,7 +45,10 @@ const LONG_SECONDS = 300;
  * same sound, so the change can be short.
  */
 const CHANGE_SECONDS = 0.03;
-/** The audio element is heard as soon as its time is wrong by less than this many seconds. */
+/**
+ * The user hears the audio element instead of the video element as soon as the audio element's time is wrong by less
+ * than this many seconds.
+ */
 const MAX_ERROR_SECONDS = 0.045;
 
 /**
@@ -71,7 +74,8 @@ function copyFor(
     copiesInProgress.delete(file);
     if (!copy) return;
     requestedCopies.delete(file);
-    // Copies that no media element has open are deleted. So open this one, even if the film isn't shown any more.
+    // Copies of sounds are deleted if no media element has them open. So open this one, even if the film isn't shown
+    // any more.
     if (video.hasAttribute("src")) openCopy(video, copy.url);
     if (Engine._started) Engine.syncMedia(Engine.playing);
   });
@@ -100,6 +104,7 @@ function close(sound: FilmSound): void {
   sound.audio.load();
 }
 
+/** Creates the audio element that plays a film's sound without gaps, while the video element shows the pictures. */
 function newSound(video: HTMLMediaElement): FilmSound {
   const audio = new Audio();
   audio.preload = "auto";
@@ -110,15 +115,16 @@ function newSound(video: HTMLMediaElement): FilmSound {
   audio.addEventListener("error", () => {
     const { src } = audio;
     close(sound);
-    // The next time the film is played, a new copy of its sound is made, unless too many copies have failed.
+    // The copy of the film's sound can't be played. The next time the film is played, a new copy is made, unless too
+    // many copies have failed.
     discardCopy(src);
   });
-  sounds.set(video, sound);
+  filmSounds.set(video, sound);
   return sound;
 }
 
 function openCopy(video: HTMLMediaElement, url: string): HTMLAudioElement {
-  const { audio } = sounds.get(video) ?? newSound(video);
+  const { audio } = filmSounds.get(video) ?? newSound(video);
   if (audio.hasAttribute("src")) return audio;
   audio.src = url;
   addPlayer(audio);
@@ -132,7 +138,7 @@ export function filmSoundOf(
 ): HTMLAudioElement | null {
   const playsFilm = video instanceof HTMLVideoElement || isVoice(layer);
   if (!playsFilm || layer.reverse || !isHeard(layer) || !video.hasAttribute("src")) return null;
-  const known = sounds.get(video);
+  const known = filmSounds.get(video);
   if (known?.audio.hasAttribute("src")) return known.audio;
   const url = copyFor(video, Media.get(layer.data.mediaId) ?? {}, above !== null);
   return url ? openCopy(video, url) : null;
@@ -140,9 +146,12 @@ export function filmSoundOf(
 
 /** Whether the user hears this element's sound with the gaps filled by silence. */
 export const hasFilledGaps = (element: HTMLMediaElement): boolean =>
-  Boolean(sounds.get(element)?.isHeard) || isFilledCopy(element.src);
+  Boolean(filmSounds.get(element)?.isHeard) || isFilledCopy(element.src);
 
-/** Whether the user will soon hear a copy of the film's sound in which silence fills the gaps. */
+/**
+ * Whether the film's sound has gaps (times without sound data), and the user will soon hear a copy in which silence
+ * fills them.
+ */
 export function awaitsFilledGaps(mediaId: unknown): boolean {
   const { file } = Media.get(mediaId as string) ?? {};
   return Boolean(file && (copiesInProgress.has(file) || readyFilledCopy(file)));
@@ -175,12 +184,12 @@ function connect(layer: Layer, sound: FilmSound): boolean {
 }
 
 /**
- * Call this before the audio element of a playing film is started or corrected. Lets the user hear the audio element
+ * Call this before the audio element of a playing film starts to play or seeks. Lets the user hear the audio element
  * instead of the video element as soon as both play the same moment, so that nobody notices the change. `target`: the
- * wanted time in the file. Returns false if the element can't be heard.
+ * wanted time in the file. Returns false if the film has no audio element that can be heard.
  */
 export function joinFilmSound(layer: Layer, video: HTMLMediaElement, target: number): boolean {
-  const sound = sounds.get(video);
+  const sound = filmSounds.get(video);
   if (!(sound && connect(layer, sound))) return false;
   const { audio, isHeard } = sound;
   if (isHeard) return true;

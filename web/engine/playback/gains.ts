@@ -14,16 +14,16 @@ const CURVE_STEP_SECONDS = 0.01;
 const CURVE_SECONDS = 0.25;
 
 /**
- * Whether the gain of a layer, or of a composition around it, is animated. `above` leads to the layers that show these
- * compositions, from the inside out.
+ * Whether the gain of a layer is animated. If the layer is in a nested composition, the layers that show this
+ * composition count too; `above` is the innermost of them.
  */
 function isAnimated(layer: Layer, above: NestingStep | null): boolean {
   return !hasSteadyGain(layer) || (above !== null && isAnimated(above.layer, above.above));
 }
 
 /**
- * Whether the gain of the clip changes while it plays, in any of the places where it is heard at this time. Only such
- * clips need a gain curve.
+ * Whether the gain of the clip changes while it plays. Only such clips need a gain curve. If the clip's composition is
+ * nested several times, the clip may be heard in several places at once: `above` and `others`.
  */
 const gainChanges = (layer: Layer, { above, others = [] }: ClipOccurrence): boolean =>
   [above, ...others.map((other) => other.above)].some((place) => isAnimated(layer, place));
@@ -36,8 +36,8 @@ function gainAround(above: NestingStep | null, seconds: number): number {
 }
 
 /**
- * Returns the gain that a clip will have after the given number of seconds. If the clip lies in nested compositions,
- * the gains of the layers that show these compositions are included.
+ * Returns the gain that a clip will have after the given number of seconds, including the gains of the nested
+ * compositions around it. If the clip is heard in several places at once, the gains of these places are added.
  */
 function gainAfter(layer: Layer, { context, above, others = [] }: ClipOccurrence, seconds: number): number {
   if (isSilent(layer, context)) return 0;

@@ -19,16 +19,16 @@ const MIN_MUTED_SECONDS = 0.2;
 const playedParts = new WeakMap<HTMLMediaElement, { from: number; to: number }>();
 
 /**
- * What a media element must do because of the gaps in its sound. `gap`: be silent, because it is in a gap or right
- * behind one. `early`: seek now, so that the sound after the gap is heard at the right time.
+ * What a media element must do because of the gaps in its sound, which it skips. `gap`: be silent, because it is in a
+ * gap or right behind one. `early`: seek, because it plays the sound after a gap too early.
  */
 export type GapState = "none" | "gap" | "early";
 
 /**
- * Media elements skip gaps in a sound. Returns by how many seconds the sound after this gap is therefore too early.
- * `from`: time in the file at which the element has started to play.
+ * Returns how many seconds of a gap a media element has skipped. It plays the sound after the gap too early by this
+ * time. `from`: time in the file at which the element has started to play.
  */
-const leadAfter = (gap: SoundGap, from: number): number =>
+const skippedSeconds = (gap: SoundGap, from: number): number =>
   gap.to - (from < gap.to ? Math.max(from, gap.from) : gap.from);
 
 /**
@@ -49,7 +49,7 @@ export function followGaps(
   const from = isFresh ? target : before.from;
   playedParts.set(element, { from, to: target });
   const passed = gaps.filter((gap) => gap.from <= target && gap.back > from);
-  const lead = passed.reduce((sum, gap) => sum + leadAfter(gap, from), 0);
+  const lead = passed.reduce((sum, gap) => sum + skippedSeconds(gap, from), 0);
   if (lead <= MAX_LEAD_SECONDS) return "none";
   const last = passed.at(-1)!;
   if (last.to > target) return last.to - last.from < MIN_MUTED_SECONDS ? "none" : "gap";

@@ -11,8 +11,8 @@ type Clip = readonly [Layer, ClipOccurrence];
  */
 const MAX_SECONDS_AFTER_END = 0.15;
 /**
- * Where a recording was cut, it goes on without a gap if the times of both pieces in its file differ by less than this
- * many seconds.
+ * Where a clip was cut, the recording goes on without a gap if the second piece begins at the place in the media file
+ * where the first one ends. These two places may differ by less than this many seconds.
  */
 const SAME_PLACE_SECONDS = 0.002;
 /**
@@ -21,7 +21,8 @@ const SAME_PLACE_SECONDS = 0.002;
  */
 const SAME_GAIN = 0.01;
 /**
- * A player only continues after the end of its clip if its time in the file is wrong by less than this many seconds.
+ * Where a clip was cut, the player of the first piece continues until the second piece is heard. It only does so if its
+ * time in the media file is wrong by less than this many seconds.
  */
 const MAX_ERROR_SECONDS = 0.05;
 /** After a player has started, its sound is heard once its time has advanced by this many seconds. */
@@ -62,7 +63,7 @@ function playsBeyondEnd([layer, occurrence]: Clip): boolean {
   );
 }
 
-const goesOnIn =
+const isContinuedBy =
   (ended: Clip) =>
   (next: Clip): boolean =>
     next[1].context.active &&
@@ -81,23 +82,24 @@ function isHeardNow([layer, occurrence]: Clip): boolean {
 }
 
 /**
- * Prevents clicks where a recording was cut but goes on without a gap. Players need some milliseconds to start, so the
- * player of the first clip continues until the player of the second clip is heard.
+ * Prevents crackling where a recording was cut but goes on without a gap. Players need some milliseconds to start, so
+ * the player of the first clip continues until the player of the second clip is heard.
  *
- * Returns the factors by which the gains of the clips at such cuts must be multiplied now. The result contains no other
- * clips. A clip that has ended must play on as long as the result contains it.
+ * Returns the factors by which the gains of the clips at such cuts must be multiplied now. As long as the result
+ * contains a clip that has ended, its player must not be paused.
  */
 export function sharesAtCuts(clips: ReadonlyMap<Layer, ClipOccurrence>): ReadonlyMap<Layer, number> {
-  const shares = new Map<Layer, number>();
+  const gainFactors = new Map<Layer, number>();
   for (const ended of clips) {
     if (!playsBeyondEnd(ended)) continue;
-    // Several clips may play the same recording at once. When they end, a different clip continues each of them.
-    const free = [...clips].filter(([layer]) => !shares.has(layer));
-    const next = free.find(goesOnIn(ended));
+    // Several clips may play the same recording at once. Each clip that has ended needs another clip that continues it,
+    // so clips that already continue one are left out.
+    const free = [...clips].filter(([layer]) => !gainFactors.has(layer));
+    const next = free.find(isContinuedBy(ended));
     if (!next) continue;
     const share = isHeardNow(next) ? 1 : 0;
     if (share && ended[0].rt.gain!.gain.value < FADED_GAIN) continue;
-    shares.set(ended[0], 1 - share).set(next[0], share);
+    gainFactors.set(ended[0], 1 - share).set(next[0], share);
   }
-  return shares;
+  return gainFactors;
 }

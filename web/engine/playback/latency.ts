@@ -49,8 +49,8 @@ export function soundLatency(): number {
   } else meanDelay += (reported - meanDelay) * NEWEST_SHARE;
   if (now - lastChangeAt < STEADY_MS) return latency;
   const isNoticeable = meanDelay >= (latency ? UNNOTICED_SECONDS : NOTICEABLE_SECONDS);
-  // To play sound early, additional media elements are needed. iPhones and iPads only start them when the user presses
-  // something.
+  // To make up for the delay, sound is played before its picture, which takes additional media elements. iPhones and
+  // iPads only start them when the user presses something.
   latency = isNoticeable && !Media._isIOS() ? meanDelay : 0;
   return latency;
 }
