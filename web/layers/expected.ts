@@ -15,8 +15,11 @@ export interface ExpectedLayer {
   layer?: Layer;
 }
 
-/** Minimum number of seconds until a layer becomes visible. Only layers that are visible now have the value 0. */
-const MIN_SECONDS = 0.001;
+/**
+ * Smallest value of `ExpectedLayer.seconds` for a layer that isn't visible yet. The value 0 stands for a layer that is
+ * visible now.
+ */
+const MIN_SECONDS_IF_HIDDEN = 0.001;
 
 /**
  * Returns the time in seconds until the playhead reaches the layer. `duration`: length of the displayed composition.
@@ -29,7 +32,7 @@ function secondsUntil({ start, dur }: Layer, t: number, duration: number): numbe
   // composition and starts from the beginning. While paused, the user may also step back to the layer.
   const afterEnd = duration + start - t;
   return Math.max(
-    MIN_SECONDS,
+    MIN_SECONDS_IF_HIDDEN,
     Engine.playing || Engine.exporting ? afterEnd : Math.min(secondsSinceEnd, afterEnd),
   );
 }
@@ -67,25 +70,35 @@ function* removedRuntimes(): Generator<LayerRuntime> {
  */
 export function expectedLayers(isWanted: (rt: LayerRuntime, layer?: Layer) => boolean): ExpectedLayer[] {
   const found = new Map<LayerRuntime, ExpectedLayer>();
-  const add = (rt: LayerRuntime, seconds: number, layer?: Layer) => {
+  const addIfSooner = (rt: LayerRuntime, seconds: number, layer?: Layer) => {
     const known = found.get(rt);
     if (isWanted(rt, layer) && (!known || seconds < known.seconds)) found.set(rt, { rt, seconds, layer });
   };
   const { layers, comp } = Inplace.hostData();
   const switchTimes = new Map<Place["above"], Map<Layer, number> | null>();
-  const showable = new Map<Place["layers"], (layer: Layer) => boolean>();
-  walkWithin({ layers, t: Inplace.hostTime() }, 0, (layer, { t, above, layers: all }, hostWait: number) => {
-    if (above && !switchTimes.has(above)) switchTimes.set(above, switchedPictures(above));
-    const pictures = above && switchTimes.get(above);
-    const ownWait = pictures ? (pictures.get(layer) ?? comp.duration) : secondsUntil(layer, t, comp.duration);
-    if (!showable.has(all)) showable.set(all, findShowable(all));
-    // A layer in a nested composition is only visible while the layer around this composition is visible too.
-    const seconds = Math.max(hostWait, showable.get(all)!(layer) ? ownWait : comp.duration);
-    add(layer.rt, seconds, layer);
-    return seconds;
-  });
-  for (const layer of Project.allLayers()) add(layer.rt, Number.POSITIVE_INFINITY, layer);
-  if (!Engine.playing) for (const rt of removedRuntimes()) add(rt, Number.POSITIVE_INFINITY);
+  const showableTests = new Map<Place["layers"], (layer: Layer) => boolean>();
+  walkWithin(
+    { layers, t: Inplace.hostTime() },
+    0,
+    (layer, { t, above, layers: all }, secondsUntilHost: number) => {
+      if (above && !switchTimes.has(above)) switchTimes.set(above, switchedPictures(above));
+      const pictures = above && switchTimes.get(above);
+      const secondsUntilLayer = pictures
+        ? (pictures.get(layer) ?? comp.duration)
+        : secondsUntil(layer, t, comp.duration);
+      if (!showableTests.has(all)) showableTests.set(all, findShowable(all));
+      // A layer in a nested composition becomes visible only when the layer that shows this composition is visible too.
+      // So the longer of both times counts.
+      const seconds = Math.max(
+        secondsUntilHost,
+        showableTests.get(all)!(layer) ? secondsUntilLayer : comp.duration,
+      );
+      addIfSooner(layer.rt, seconds, layer);
+      return seconds;
+    },
+  );
+  for (const layer of Project.allLayers()) addIfSooner(layer.rt, Number.POSITIVE_INFINITY, layer);
+  if (!Engine.playing) for (const rt of removedRuntimes()) addIfSooner(rt, Number.POSITIVE_INFINITY);
   return [...found.values()].sort((a, b) => a.seconds - b.seconds);
 }
 

@@ -9,13 +9,16 @@ export type TextDrawing = "strokeText" | "fillText";
  */
 const INVISIBLE_SLANT = 5e-4;
 /**
- * Lines of text that are much wider than this are drawn in several parts. The text is slightly slanted
- * (`INVISIBLE_SLANT`), so the ends of a long line would otherwise be visibly too high and too low.
+ * Text is drawn slightly slanted, so that it moves smoothly (see `INVISIBLE_SLANT`). The ends of a long line would then
+ * be visibly too high and too low. So lines that are much wider than this are drawn in several parts.
  */
 const MAX_SLANTED_WIDTH = 400;
 
 const slanted = (slope: number) => (Math.sign(slope) || 1) * Math.max(Math.abs(slope), INVISIBLE_SLANT);
-/** Texts that are scaled to less than this fraction of their width aren't slanted: the slant would be seen there. */
+/**
+ * Text is drawn slightly slanted, so that it moves smoothly. If it is scaled to less than this fraction of its width,
+ * it isn't slanted, because the slant would be visible.
+ */
 const MIN_SLANTED_SCALE = 0.01;
 
 /**
@@ -33,9 +36,9 @@ interface LinePart {
 }
 
 /**
- * Returns the parts in which a line is drawn. A long line needs several, because slanted text would be too high at
- * one end and too low at the other. `x`: the position at which the line is aligned, as set by the context's
- * `textAlign`.
+ * Returns the parts in which a line is drawn. Text is drawn slightly slanted, so that it moves smoothly. A long line
+ * needs several parts, because one end would otherwise be visibly too high and the other too low. `x`: the position at
+ * which the line is aligned, as set by the context's `textAlign`.
  */
 function partsOf(ctx: CanvasRenderingContext2D, line: string, x: number, baseline: number): LinePart[] {
   const widthOf = (text: string) => ctx.measureText(text).width;

@@ -42,12 +42,12 @@ export interface AttributePaste {
   /** Returns the new id that replaces the copied id `id`. Repeated calls return the same new id. */
   renew(id: string, prefix: string): string;
   /**
-   * Pastes a list of records, such as the masks of a clip. Returns copies of the `copied` records with new ids. The
-   * caller stores them in the clip, in place of the `present` records. Keyframes that belong to the records are
-   * replaced too.
+   * Pastes a list of records, such as masks, onto a clip. `copied` are the records of the copied clip, `present` those
+   * that the other clip has now. Returns new records, which the caller must store instead of `present`. Replaces the
+   * keyframes of the `present` records by those of the copied ones.
    *
-   * `propPrefix` is the beginning of the names of the records' properties, for example "mask:" for masks; `idPrefix`
-   * is the beginning of the new ids.
+   * `propPrefix` is the beginning of the names of the records' properties, for example "mask:" for masks; `idPrefix` is
+   * the beginning of the new ids.
    */
   exchange<T extends RecordWithId>(
     propPrefix: string,

@@ -58,10 +58,12 @@ declare module "../core/records" {
      */
     swOf?: string;
     /**
-     * Set for copies of compositions that only exist to restore layers later. Users neither see nor edit them. Code that
-     * changes their layers must call `willChangeHidden` first.
+     * Set for hidden copies of compositions. They keep layers that a cut has removed, so that these can be restored
+     * later. Users neither see nor edit hidden copies. Code that changes their layers must call `willChangeHidden`
+     * first.
      */
     hidden?: boolean;
+    /** Layers whose types this program doesn't know. They aren't shown, but are saved again with the composition. */
     aside?: LayerAside[];
   }
 }

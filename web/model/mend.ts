@@ -9,7 +9,10 @@ function isLike(value: unknown, sample: unknown): boolean {
   return Array.isArray(value) && value.length === sample.length && value.every(isNumber);
 }
 
-/** Converts 0 and 1 to false and true if the sample is a boolean. Other programs store booleans as numbers. */
+/**
+ * Converts 0 and 1 to false and true if the value should be a boolean, like `sample`. Other programs store booleans as
+ * numbers.
+ */
 const asBoolean = (value: unknown, sample: unknown): unknown =>
   typeof sample === "boolean" && (value === 0 || value === 1) ? value === 1 : value;
 

@@ -74,9 +74,9 @@ function frameTimesAround(clips: readonly Layer[], t: number): number[] {
 }
 
 /**
- * Call this before a layer gets another parent or bone. Returns the one time at which its picture can be kept exactly
- * in place. This is the playhead's time, or the nearest time at which the layer or something attached to it is visible.
- * Avoids times at which a parent is scaled to zero, because no position can be computed then.
+ * Call this before a layer gets another parent or bone. The layer's picture can be kept exactly in place at only one
+ * time, which this function returns: the playhead's time, or the nearest time at which the layer or something attached
+ * to it is visible. Avoids times at which a parent is scaled to zero, because no position can be computed then.
  */
 export function placeMoment(child: Layer, parent: Layer | null = null): number {
   const { parentMatrix, childMatrix } = App.Renderer;
@@ -103,10 +103,10 @@ export interface Destination {
   /** Whether the project is still open and still contains the composition. */
   exists(): boolean;
   /**
-   * Runs `work` as one undo step, as if the composition were still open and the playhead still at its old time. If the
-   * user has opened another composition, the selection there stays. It also stays while the user is typing: otherwise
-   * the text field would disappear, and the next letters would run shortcuts. Returns null if the composition no longer
-   * exists.
+   * Runs `work` as one undo step, as if the composition were still open and the playhead still at its old time. Doesn't
+   * change the selection if the user has opened another composition or is typing. If it changed while the user is
+   * typing, the text field would disappear, and the next letters would run shortcuts. Returns null if the composition
+   * no longer exists.
    */
   edit<T>(label: string, work: () => T): T | null;
 }

@@ -110,8 +110,9 @@ export function redirectRefs(gone: readonly Layer[], kept: readonly Layer[]): vo
  * contain all parts of a clip, so they stay unchanged.
  */
 export function referToShownPieces(layers: readonly Layer[] = App.project.layers): void {
-  // Both maps are created only once, because this code runs after every edit: the parts of all cut clips by their ids,
-  // and the parts of each single clip by its `pieceOf`.
+  // `partsById` contains the parts of all cut clips by their ids. `partsByClip` contains a list of the parts of each
+  // cut clip, by the id that they share (`pieceOf`). Both are created only once, because this code runs after every
+  // edit.
   const partsById = new Map<string, Layer>();
   const partsByClip = new Map<string, Layer[]>();
   for (const layer of layers) {
@@ -124,10 +125,10 @@ export function referToShownPieces(layers: readonly Layer[] = App.project.layers
   if (!partsById.size) return;
   let referringLayer = layers[0]!;
   const visit: RefVisitor = (kind, id) => {
-    const piece = kind === "layer" ? partsById.get(id) : undefined;
-    const shown = piece && pieceAt(piece, referringLayer.start, partsByClip.get(piece.pieceOf!));
-    // One piece may use another piece of the same clip, for example as its matte, but never itself.
-    return shown && shown !== referringLayer ? shown.id : id;
+    const part = kind === "layer" ? partsById.get(id) : undefined;
+    const shownPart = part && pieceAt(part, referringLayer.start, partsByClip.get(part.pieceOf!));
+    // A part may refer to another part of the same clip, for example as its matte, but never to itself.
+    return shownPart && shownPart !== referringLayer ? shownPart.id : id;
   };
   for (const layer of layers) {
     referringLayer = layer;

@@ -16,8 +16,8 @@ export type RefKind = "layer" | "comp" | "media" | "block" | (string & {});
  *
  * - "namesake": the reference is changed to a layer with the same name and type, if there is one. Otherwise it stays.
  *
- * - "remembered": the reference stays. It remembers a deleted layer in whose place another layer is used now. If the
- *   user pastes the deleted layer again, the deleted layer is used again.
+ * - "remembered": the reference stays. It leads to a deleted layer that another layer has replaced. If the user pastes
+ *   the deleted layer again, it gets its place back.
  */
 export type UncopiedRefRule = "together" | "anywhere" | "namesake" | "remembered";
 
@@ -75,8 +75,8 @@ export interface RefDef extends Ordered {
 export interface LayerRole {
   has(layer: Layer): boolean;
   /**
-   * Called before `layer` is replaced. Ends the role of `layer`, but keeps it in place at time `t`. The returned
-   * function gives the same role to the new layer, which must already be at its place.
+   * Called before another layer replaces `layer`. Takes this role away from `layer`, but keeps the layer in place at
+   * time `t`. The returned function gives the role to the new layer, which must already be at its place.
    */
   release(layer: Layer, t: number): (to: Layer) => void;
 }
@@ -157,20 +157,21 @@ export interface CopiedLayers {
  * copied. `piece` is true if the copies are the second part of a cut clip.
  */
 export function relateCopies(groups: readonly CopiedLayers[], outside: RefMaps, piece = false): void {
-  const everyone = groups.flatMap(({ layers }) => layers);
-  // Older files may contain the same layer id in two compositions. So a layer is first looked up among the copies from
-  // the same composition, and only then among all copies (`anywhere`).
-  const anywhere = (id: string) => groups.find(({ ids }) => ids.has(id))?.ids.get(id);
-  renewIds(everyone);
+  const allCopies = groups.flatMap(({ layers }) => layers);
+  // Older files may contain the same layer id in two compositions. So a referenced layer is first looked up among the
+  // copies from the composition of the layer that refers to it (`ids`), and only then among all copies. If it wasn't
+  // copied, `outside.layer` returns the new id.
+  const copyAnywhere = (id: string) => groups.find(({ ids }) => ids.has(id))?.ids.get(id);
+  renewIds(allCopies);
   for (const { layers, ids, comp } of groups) {
     const layer: RefMaps["layer"] = (id, ifUncopied) =>
-      ids.get(id) ?? anywhere(id) ?? (outside.layer ? outside.layer(id, ifUncopied) : id);
+      ids.get(id) ?? copyAnywhere(id) ?? (outside.layer ? outside.layer(id, ifUncopied) : id);
     const maps = { ...outside, layer };
     remapRefs(layers, maps);
     if (comp) remapCompRefs(comp, maps);
   }
   const pieces = new Set(piece ? groups[0]?.layers : []);
-  refs.each((def) => def.tidy?.(everyone, pieces));
+  refs.each((def) => def.tidy?.(allCopies, pieces));
 }
 
 /** Creates a unique id. The random part is needed because the running numbers start again in each session. */
@@ -194,13 +195,13 @@ export function separateKeyIds(layers: readonly Layer[]): void {
 
 interface PassOptions {
   /**
-   * Whether references lead to the new layers although the replaced ones still exist. Used if the replaced layers will
-   * be deleted or hidden, or have moved to another composition.
+   * Whether references lead to the new layers although the old ones still exist. Used if the old layers will be deleted
+   * or hidden, or have moved to another composition.
    */
   instead?: boolean;
   /**
-   * Whether the new layers are copies of deleted ones. Expressions that still remember a deleted layer, to use it
-   * again if it returns, then keep its id.
+   * Whether the new layers are copies of deleted ones. Expressions and switch layers may remember a deleted layer, to
+   * use it again if it returns. This option keeps the ids that they remember.
    */
   copied?: boolean;
   /** The layers whose references change. Default: all layers of the project. */
@@ -208,25 +209,27 @@ interface PassOptions {
 }
 
 /** Maps ids of old layers to those of the layers that replace them. */
-type Successors = ReadonlyMap<string, string>;
+type NewLayerIds = ReadonlyMap<string, string>;
 
 /**
- * Returns a function for the references that the layers of one composition contain. It converts the id of an old layer
- * to that of its successor. `ids`: ids of all layers in this composition.
+ * Returns a function that converts the layer ids to which the layers of one composition refer: the id of an old layer
+ * becomes that of the layer that replaces it. `ids`: ids of all layers in this composition. `copied`: see
+ * `PassOptions`.
  */
-function successorIn(ids: ReadonlySet<string>, successors: Successors, copied: boolean) {
+function newLayerIdIn(ids: ReadonlySet<string>, newLayerIds: NewLayerIds, copied: boolean) {
   return (id: string, ifUncopied?: UncopiedRefRule): string => {
-    const next = copied && ifUncopied === "remembered" ? undefined : successors.get(id);
-    // Some references, such as that to a parent, only work within one composition. Others, such as those in
-    // expressions, may lead to a new layer in another composition. But if a layer with the old id exists in this
-    // composition, it is the one that is meant, because older files may contain the same id in two compositions.
+    const next = copied && ifUncopied === "remembered" ? undefined : newLayerIds.get(id);
+    // `ifUncopied` also tells what kind of reference this is. Some references, such as that to a parent, only work
+    // within one composition. Others, such as those in expressions, may lead to a new layer in another composition. But
+    // older files may contain the same id in two compositions. If this composition has a layer with the id `id`, the
+    // reference means this layer and stays.
     const mayLeaveComp = ifUncopied !== undefined && ifUncopied !== "together";
     return next && (ids.has(next) || (mayLeaveComp && !ids.has(id))) ? next : id;
   };
 }
 
 /**
- * Call this when new layers take the place of old ones, for example after a copy, a cut or a conversion. `successors`
+ * Call this when new layers take the place of old ones, for example after a copy, a cut or a conversion. `newLayerIds`
  * maps the ids of the old layers to those of the new ones, which must already be in their composition. Everything in
  * the project that refers to an old layer then refers to the new one.
  *
@@ -236,7 +239,7 @@ function successorIn(ids: ReadonlySet<string>, successors: Successors, copied: b
  * A layer may jump when its parent is replaced. Use `replaceLayers` of `model/project/carriers` to keep it in place.
  */
 export function passRefsOn(
-  successors: Successors,
+  newLayerIds: NewLayerIds,
   { instead = false, copied = false, among }: PassOptions = {},
 ): void {
   const all = [...App.project.comps.values()];
@@ -247,19 +250,20 @@ export function passRefsOn(
     ids: new Set(data.layers.map(({ id }) => id)),
   }));
   const exists = (id: string) => comps.some(({ ids }) => ids.has(id));
-  const replaced = new Map([...successors].filter(([old]) => instead || !exists(old)));
+  const replaced = new Map([...newLayerIds].filter(([old]) => instead || !exists(old)));
   const isBeside = ([old, next]: [string, string]) => comps.some(({ ids }) => ids.has(old) && ids.has(next));
-  const besideOld = new Map([...successors].filter(([old]) => !replaced.has(old)).filter(isBeside));
+  const besideOld = new Map([...newLayerIds].filter(([old]) => !replaced.has(old)).filter(isBeside));
   const oldAndNew = new Set([...besideOld].flat());
   for (const { comp, layers, ids } of comps) {
     const users = among ? layers.filter((layer) => among.has(layer)) : layers;
     const newLayerBeside = (id: string) =>
       ids.has(id) && !ids.has(besideOld.get(id)!) ? undefined : besideOld.get(id);
-    // The old and new layers themselves are left out: layers that were copied together already refer to each other.
+    // Lists that contain an old layer get the new one too. Lists in the old and new layers themselves stay unchanged:
+    // layers that were copied together already refer to each other.
     for (const layer of besideOld.size ? users.filter(({ id }) => !oldAndNew.has(id)) : [])
       refs.each((def) => def.spread?.(layer, newLayerBeside));
     if (!replaced.size) continue;
-    const maps = { layer: successorIn(ids, replaced, copied) };
+    const maps = { layer: newLayerIdIn(ids, replaced, copied) };
     remapRefs(users, maps);
     if (!among) remapCompRefs(comp, maps);
   }
@@ -283,8 +287,8 @@ export function namedBy(layer: Layer, kind: RefKind): Set<string> {
 export function requiredLayerIds(layer: Layer): Set<string> {
   const ids = new Set<string>();
   const collect: RefVisitor = (kind, id, ifUncopied) => {
-    // The layer doesn't need layers that it only influences ("anywhere"), nor deleted ones that were replaced
-    // ("remembered").
+    // The rule `ifUncopied` also tells what a reference is for. "anywhere" stands for layers that this one only
+    // influences, and "remembered" for deleted layers that were replaced. This layer needs neither.
     if (kind === "layer" && ifUncopied !== "anywhere" && ifUncopied !== "remembered") ids.add(id);
     return id;
   };
@@ -299,7 +303,7 @@ export function requiredLayerIds(layer: Layer): Set<string> {
 export function leadersOf(layer: Layer): Set<string> {
   const ids = new Set<string>();
   const collect: RefVisitor = (_, id, ifUncopied) => {
-    // Only references of expressions and references to sounds have this rule.
+    // The rule "namesake" is only used for references in expressions and references to sounds.
     if (ifUncopied === "namesake") ids.add(id);
     return id;
   };
@@ -321,8 +325,8 @@ refs.add({
  */
 function idOfOther(layer: Layer, id: string, ref: RefVisitor): string | null {
   const next = ref("layer", id);
-  // Layers from another project have already got new ids here. One of these may happen to equal the old id of the
-  // parent, so an id that doesn't change never means the layer itself.
+  // If the layers come from another project, they have already got new ids here. By chance, the new id of `layer` may
+  // equal the old id of its parent. So an id that `ref` returns unchanged means the parent, not `layer`.
   return next !== id && next === layer.id ? null : next;
 }
 

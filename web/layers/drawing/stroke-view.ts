@@ -124,8 +124,8 @@ export class StrokeView {
   }
 
   /**
-   * Draws only the visible part of the picture with the stroke. While the user paints on a large picture, the visible
-   * part is often small.
+   * Draws the picture with the unfinished stroke, but only the part `seen`, which is visible. While the user paints on
+   * a large picture, this part is often small.
    */
   #drawPiece(ctx: Ctx, seen: Box, x: number, y: number): void {
     const { target, touched, room } = this.painting;

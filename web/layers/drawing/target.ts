@@ -28,7 +28,9 @@ export function isPictureLoaded({ name, rt }: Layer): boolean {
   return !rt.loading;
 }
 
-/** Returns the layer of the open composition that the user has painted on last, without strokes that were undone. */
+/**
+ * Returns the layer of the open composition on which the user has painted last. Strokes that were undone don't count.
+ */
 function lastPainted(): Layer | null {
   const step = History.undoStack.findLast(({ pixLayer }) => App.getLayer(pixLayer));
   return App.getLayer(step?.pixLayer);

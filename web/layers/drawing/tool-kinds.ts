@@ -30,7 +30,7 @@ export interface FreehandConfig {
   erase?: boolean;
 }
 
-/** The event handlers that both kinds of drawing tools provide. */
+/** The event handlers of a drawing tool, which paints either shapes or freehand strokes. */
 export type Handlers = Pick<
   ToolDef,
   "cursor" | "onPointerDown" | "onPointerMove" | "onPointerUp" | "onCancel" | "onDeactivate" | "drawOverlay"

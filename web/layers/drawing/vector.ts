@@ -11,8 +11,8 @@ import { Draw, frameFollowers } from "./api";
 import { multiplyKeys, times } from "./frame";
 
 /**
- * Fields that a layer may have if its picture is to get more pixels. They don't depend on the number of pixels, or
- * `enlargePicture` adapts them.
+ * Layer fields that don't prevent the layer's picture from getting more pixels: they don't depend on the number of
+ * pixels, or `enlargePicture` adapts them.
  */
 const ALLOWED_FIELDS = [
   ...Object.keys(newLayer("", "", "", [0, 0])),
@@ -37,7 +37,11 @@ const MEASURES = /anchor|scale|width|height|transform|sourceRect|(to|from)(Comp|
  * expression may calculate or read these values, and no other feature may have added its own data to their keyframes,
  * as quick effects and motions do.
  */
-function isPlain(layer: Layer, fields: ReadonlySet<string>, changes: (prop: string) => boolean): boolean {
+function hasAdaptableValues(
+  layer: Layer,
+  fields: ReadonlySet<string>,
+  changes: (prop: string) => boolean,
+): boolean {
   const keys = Object.keys(layer.keys).flatMap((prop) => (changes(prop) ? layer.keys[prop]! : []));
   const expressions = Object.entries(layer.expr ?? {});
   return (
@@ -53,23 +57,28 @@ const PLACE = ["pos", "scale"] as const;
 const isPlace = (prop: string): boolean => prop === "pos" || prop === "scale";
 
 /**
- * If the layer's picture gets more pixels, the positions and scales of its children must be multiplied. Returns these
- * children, or null if something else depends on the number of pixels, such as an expression.
+ * Positions and scales of a layer's children are measured in pixels of the layer's picture. If the picture is enlarged,
+ * they must be multiplied by the same factor. Returns these children, or null if something else depends on the number
+ * of pixels, such as an expression.
  */
 function adaptableChildren(layer: Layer): Layer[] | null {
-  const adapted = frameFollowers.sorted().flatMap(({ fields = [] }) => fields);
-  const fields = new Set([...ALLOWED_FIELDS, ...adapted]);
-  if (!isPlain(layer, fields, (prop) => !INDEPENDENT.includes(prop))) return null;
+  const adaptedFields = frameFollowers.sorted().flatMap(({ fields = [] }) => fields);
+  const fields = new Set([...ALLOWED_FIELDS, ...adaptedFields]);
+  if (!hasAdaptableValues(layer, fields, (prop) => !INDEPENDENT.includes(prop))) return null;
   const all = Project.allLayers();
   const pieces = all.filter((other) => other === layer || (layer.pieceOf && other.pieceOf === layer.pieceOf));
   const refersToLayer = (other: Layer) => pieces.some(({ id }) => requiredLayerIds(other).has(id));
   const children = all.filter(({ parent }) => pieces.some(({ id }) => id === parent));
-  // All pieces of a cut clip have the same children, but only one piece would be enlarged. And the saved motions of a
-  // character contain positions relative to its body parts, which can't be multiplied.
+  // The parts of a cut clip have the same children, but only the picture of one part is enlarged, so the children would
+  // no longer match the others. And the saved motions of a character contain positions relative to its body parts,
+  // which can't be multiplied.
   if (children.length && (pieces.length > 1 || isFigurePart(layer))) return null;
-  // Layers that use this one as their matte needn't be adapted: a matte may have any number of pixels.
-  const isFree = (other: Layer) => !refersToLayer({ ...other, parent: null, matte: null });
-  return all.every(isFree) && children.every((child) => isPlain(child, fields, isPlace)) ? children : null;
+  // Other layers may only refer to this one as their parent or matte. Children are adapted, and a matte may have any
+  // number of pixels.
+  const isUnaffected = (other: Layer) => !refersToLayer({ ...other, parent: null, matte: null });
+  return all.every(isUnaffected) && children.every((child) => hasAdaptableValues(child, fields, isPlace))
+    ? children
+    : null;
 }
 
 function multiplyPlace(child: Layer, factor: number): void {
@@ -85,8 +94,9 @@ function shownScale(layer: Layer, t: number): number {
 }
 
 /**
- * Returns the scale at which the layer is shown at time `t`, or a larger one that it reaches with its keyframes. The
- * scale is limited, so that a drawing can still cover the whole composition, even if the layer is rotated.
+ * Returns the scale at which the layer is shown at time `t`, or a larger one that it reaches with its keyframes. A
+ * bitmap can't have more than `Draw.MAX_SIDE` pixels on a side, so a drawing with finer pixels covers a smaller area.
+ * The scale is limited, so that this area can still contain the whole composition, even if the layer is rotated.
  */
 function neededScale(layer: Layer, t: number): number {
   const now = shownScale(layer, t);
@@ -127,8 +137,8 @@ export function enlargePicture(layer: Layer, size: Sides, t: number): number {
 }
 
 /**
- * Like `enlargePicture`, but enlarges the picture of a copy of the layer. Returns the copy and the factor; null if the
- * picture needn't or can't be enlarged.
+ * Enlarges the picture of a vector graphic to the size at which it is shown, but only in a copy of the layer. Returns
+ * the copy and the factor; null if the picture needn't or can't be enlarged.
  */
 export function enlargedCopy(layer: Layer, size: Sides, t: number): { copy: Layer; factor: number } | null {
   const { factor } = enlargement(layer, size, t) ?? {};

@@ -24,7 +24,7 @@ const TOGETHER_SECONDS = 0.001;
  * long to read them. Together they may take `excess` times the memory that is allowed otherwise.
  */
 const LOOK_AHEAD = { seconds: 2, excess: 2 };
-/** Milliseconds between a change of the project or the time and the check of the memory. */
+/** After a change of the project or the time, `updatePictures` runs with this delay in milliseconds. */
 const DELAY_MS = { playing: 100, paused: 400 };
 /** Number of pictures that are read from the disk at the same time. More of them would delay the next one. */
 const MAX_DECODERS = 2;
@@ -43,7 +43,7 @@ const isInUse = ({ freezeCapture }: LayerRuntime): boolean =>
 
 /** Runtime data of deleted freeze frames, which undo can restore. */
 const deletedFrames = new Set<LayerRuntime>();
-const neverVisible = (rt: LayerRuntime): ExpectedLayer => ({ rt, seconds: Number.POSITIVE_INFINITY });
+const asNeverVisible = (rt: LayerRuntime): ExpectedLayer => ({ rt, seconds: Number.POSITIVE_INFINITY });
 /**
  * Pictures that couldn't be stored on the disk. After a while they are removed from this set, so that the program tries
  * again.
@@ -91,10 +91,10 @@ function release({ rt, layer }: ExpectedLayer): void {
 let isStoring = false;
 
 /**
- * Moves a picture to the disk. Then calls `tidy`, which moves the next one if pictures still take more than `limit`
- * bytes.
+ * Moves a picture to the disk. Then calls `updatePictures`, which moves the next one if pictures still take more than
+ * `limit` bytes.
  */
-async function store(rt: LayerRuntime, limit: number): Promise<void> {
+async function moveToDisk(rt: LayerRuntime, limit: number): Promise<void> {
   const picture = rt.freezeCanvas!;
   isStoring = true;
   try {
@@ -106,7 +106,7 @@ async function store(rt: LayerRuntime, limit: number): Promise<void> {
     setTimeout(() => failed.delete(picture), RETRY_MS);
   }
   isStoring = false;
-  tidy(limit);
+  updatePictures(limit);
 }
 
 /** Whether all pictures are in memory, and need at most `limit` bytes. */
@@ -120,63 +120,64 @@ function hasRoomForAll(limit: number): boolean {
 let isAnyCaptured = false;
 
 /** Frees memory, and reads the pictures that will be visible soon. */
-function tidy(limit = shareOfMemory(PICTURE_SHARE)): void {
-  // Do nothing if all pictures fit into memory. The pictures of deleted freeze frames are an exception: while playback
-  // is paused, they are always moved to the disk, where undo finds them.
+function updatePictures(limit = shareOfMemory(PICTURE_SHARE)): void {
+  // Do nothing before the first freeze frame is captured, or if the pictures of all freeze frames fit into memory. But
+  // while playback is paused, the pictures of deleted freeze frames are always moved to the disk, where undo finds
+  // them.
   if (!isAnyCaptured || ((Engine.playing || !deletedFrames.size) && hasRoomForAll(limit))) return;
   const frames = expectedLayers(isFrozen);
   for (const { rt, layer } of frames) if (layer) deletedFrames.delete(rt);
   const { missing, dispensable, isAnyInUse } = planFor(frames, limit);
-  if (isAnyInUse) tidySoon();
-  const unwanted = [...[...deletedFrames].map(neverVisible), ...dispensable];
+  if (isAnyInUse) updatePicturesSoon();
+  const unwanted = [...[...deletedFrames].map(asNeverVisible), ...dispensable];
   for (const frame of unwanted) if (frame.rt.freezeStored) release(frame);
   for (const { layer } of missing.slice(0, MAX_DECODERS)) if (layer) captureAgain(layer);
   const next = unwanted.find(({ rt: { freezeCanvas } }) => freezeCanvas && !failed.has(freezeCanvas));
   if (!next || isStoring || Engine.playing) return;
-  // Copying a large picture could make a brush stroke stutter.
-  if (isEditing()) tidySoon();
-  else void store(next.rt, limit);
+  // Moving a large picture to the disk could make a brush stroke stutter, so wait until the stroke is finished.
+  if (isEditing()) updatePicturesSoon();
+  else void moveToDisk(next.rt, limit);
 }
 
 let isPlanned = false;
 
-function tidySoon(): void {
+function updatePicturesSoon(): void {
   if (isPlanned) return;
   isPlanned = true;
   const work = () => {
     isPlanned = false;
-    tidy();
+    updatePictures();
   };
   setTimeout(work, Engine.playing ? DELAY_MS.playing : DELAY_MS.paused);
 }
 
 App.on("freeze:captured", () => {
   isAnyCaptured = true;
-  // `tidy` also reads the next pictures from the disk. Playback may be waiting for one of them.
-  if (Engine.playing) tidy();
-  else tidySoon();
+  // Playback may be waiting for the next picture, which `updatePictures` reads from the disk.
+  if (Engine.playing) updatePictures();
+  else updatePicturesSoon();
 });
 
-for (const event of ["project:changed", "time:changed"] as const) App.on(event, tidySoon);
+for (const event of ["project:changed", "time:changed"] as const) App.on(event, updatePicturesSoon);
 
 // Right after playback starts, the next freeze frame may be needed, so read its picture at once.
-App.on("play:state", ({ playing }) => playing && tidy());
+App.on("play:state", ({ playing }) => playing && updatePictures());
 
 App.on("layer:left", (rt) => {
   if (!rt.freezeCanvas) return;
   deletedFrames.add(rt);
-  tidySoon();
+  updatePicturesSoon();
 });
 
 // The pictures of deleted freeze frames are kept for undo. Undo can't restore layers of a closed project, so their
 // pictures are freed now.
 App.on("project:changed", ({ reset }) => {
-  if (reset) for (const rt of [...deletedFrames]) release(neverVisible(rt));
+  if (reset) for (const rt of [...deletedFrames]) release(asNeverVisible(rt));
 });
 
 memoryHolders.add({
   id: "freeze-frames",
   kind: "media",
   bytes: () => Project.allLayers().reduce((sum, { rt }) => sum + usedBytes(rt), 0),
-  free: () => tidy(0),
+  free: () => updatePictures(0),
 });

@@ -122,7 +122,7 @@ export function captureAgain(layer: Layer): void {
     void startCapture(layer);
 }
 
-/** Resolves when the picture of a freeze frame is in memory, or when reading it has failed once more. */
+/** Reads the picture of a freeze frame if it isn't in memory yet. Also resolves if reading fails. */
 export async function whenFrozen(layer: Layer): Promise<void> {
   const { rt } = layer;
   if (!rt.freezeReady?.()) await startCapture(layer);
@@ -133,5 +133,5 @@ function keepFor({ freezeCapture }: LayerRuntime, ms: number): void {
   if (freezeCapture) freezeCapture.neededUntil = performance.now() + ms;
 }
 
-/** Call this when the picture of a freeze frame is drawn for an export or a thumbnail. */
+/** Keeps the picture of a freeze frame in memory for a while. Call this when an export or a thumbnail draws it. */
 export const noteUse = (rt: LayerRuntime): void => keepFor(rt, AFTER_USE_MS);

@@ -66,8 +66,9 @@ async function showDecoded(rt: LayerRuntime, video: HTMLVideoElement): Promise<v
 }
 
 /**
- * Some browsers can't seek to every time of a film. While the playhead is at such a time, shows separately decoded
- * pictures. During playback the film stays open for the next picture.
+ * Some browsers can't seek to every time of a video file. While the playhead is at such a time, this function decodes
+ * the picture from the file itself, and shows it instead of the video element's picture. During playback, the file
+ * (`film`) stays open for the next picture.
  */
 async function followUnreached(rt: LayerRuntime, video: HTMLVideoElement): Promise<void> {
   const url = video.currentSrc;

@@ -51,11 +51,12 @@ export interface LayerExpression {
    */
   layers?: Record<string, string>;
   /**
-   * Ids of deleted layers that the text named, with the same keys as `layers`. Their names may mean other layers now.
-   * If a deleted layer is pasted back, its name means this layer again.
+   * Ids of deleted layers that the expression's `text` names, with the same keys as `layers`. Other layers with the
+   * same names may have replaced them in the expression. If the user pastes a deleted layer again, the expression uses
+   * this layer again.
    */
   deleted?: Record<string, string>;
-  /** Ids of the compositions that the text names, by calls such as `comp("Cảnh 2")`. */
+  /** Ids of the compositions that the expression's `text` names, by calls such as `comp("Cảnh 2")`. */
   comps?: Record<string, string>;
 }
 

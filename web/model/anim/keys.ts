@@ -8,22 +8,22 @@ import { Anim, type AnimApi } from "./api";
 import { moveKeys, withTimesBefore } from "./moving";
 
 /**
- * The last drag that has changed a volume during playback, identified by its number, and the time of the keyframe that
- * it sets.
+ * The last drag that has changed a volume during playback, and the time of the keyframe that it sets. Each drag has its
+ * own `dragId`.
  */
-let volumeDrag = { number: 0, t: 0 };
+let volumeDrag = { dragId: 0, t: 0 };
 
 /**
- * Returns the time of the keyframe to set when the user changes a property at time `t`. During playback, each step of a
- * drag would set another keyframe, so this function pauses the playback. Volumes are an exception: the sound goes on
- * while the user drags, and all steps change the keyframe at which the drag began.
+ * Returns the time of the keyframe to set when the user changes a property at time `t`. If the user drags a value
+ * during playback, each step of the drag would set another keyframe, so this function pauses the playback. Only while
+ * the user drags a volume, the sound goes on; all steps then change the keyframe at which the drag began.
  */
 export function keyTime(prop: string, t: number): number {
-  const number = dragNumber();
-  if (number && volumeDrag.number === number) return volumeDrag.t;
-  if (!number || !App.state.playing) return t;
+  const dragId = dragNumber();
+  if (dragId && volumeDrag.dragId === dragId) return volumeDrag.t;
+  if (!dragId || !App.state.playing) return t;
   if (prop === "volume") {
-    volumeDrag = { number, t };
+    volumeDrag = { dragId, t };
     return t;
   }
   App.Engine.pause();

@@ -25,9 +25,9 @@ const hasHoldInterpolation = (key: Keyframe | undefined): boolean =>
   key !== undefined && Anim.interpOf(key) === "hold";
 
 /**
- * Returns the allowed time nearest to `t` for a keyframe, usually a whole frame. Keyframes of motions with adjustable
- * speed (those with `mo`) may lie between frames, since rounding would make steady movements judder. Among them, only
- * keyframes with "hold" interpolation are rounded; otherwise their value would appear a frame late.
+ * Returns the allowed time nearest to `t` for a keyframe, usually a whole frame. Keyframes of ready-made character
+ * movements (`mo`) may lie between frames, since rounding would make steady movements judder. But if they have "hold"
+ * interpolation, they are rounded too; otherwise their value would appear a frame late.
  */
 export const allowedTime = (key: Keyframe, t: number, fps?: number): number =>
   key.mo === undefined || hasHoldInterpolation(key) ? util.snapTime(t, fps) : util.exactTime(t, fps);

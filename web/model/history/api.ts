@@ -145,8 +145,9 @@ export interface HistoryApi {
   undo(): void;
   redo(): void;
   /**
-   * Undoes all steps after the step `since` (all steps if undefined). Afterwards, these steps can't be redone, but the
-   * steps in `redo` can. Returns false if there was nothing to undo.
+   * Undoes all steps after the step `since` (all steps if undefined) and forgets them, so they can't be redone. `redo`
+   * is the new list of steps that can be redone; by default, this list stays as it is. Returns false if there was
+   * nothing to undo.
    */
   takeBack(since: HistoryEntry | undefined, redo?: HistoryEntry[]): boolean;
   /** Adds actions to an undo step. They run after the step's own undo and redo. */

@@ -94,9 +94,9 @@ class Change {
   play(pen: Pen, isRedo: boolean, left: number, top: number): void {
     this.#isDone = isRedo;
     if (this.#whole) {
-      // The pixels aren't completely compressed yet, so `#whole` still contains them. The tiles made so far were
-      // meant for this step. The next step is the opposite one (redo after undo) and needs other pixels, so compress
-      // from the beginning.
+      // The pixels aren't completely compressed yet, so `#whole` still contains them. The tiles made so far contain the
+      // pixels for this undo or redo. The next one goes in the opposite direction and needs the other pixels, so
+      // compress from the beginning.
       this.#tiles = [];
       this.#row = 0;
       put(pen, isRedo ? this.#whole.after : this.#whole.before, left + this.#x, top + this.#y);

@@ -49,14 +49,14 @@ function withSingleEvent<T>(work: () => T): T {
 }
 
 /**
- * Whether an edit is running that contains many other edits (option `whole` of `App.edit`). The inner edits then take
- * no snapshots of the document for undo, because only the outer one becomes an undo step.
+ * Whether a large edit is running that contains many other edits (option `whole` of `App.edit`). The inner edits then
+ * take no snapshots of the document for undo, because only the large edit becomes an undo step.
  */
-let isWhole = false;
+let isInLargeEdit = false;
 
 /**
- * Features can run functions at the beginning and end of every edit that can be undone (`commitWorks`). Calls the
- * functions for the beginning. Returns their results by feature id, because the functions for the end need them.
+ * Features can run functions at the beginning (`begin`) and at the end (`run`) of every edit that can be undone. Calls
+ * all `begin` functions, and returns their results by feature id. Each `run` function gets the result of its feature.
  */
 function startCommitWorks(): ReadonlyMap<string, unknown> {
   const beginResults = new Map<string, unknown>();
@@ -71,7 +71,7 @@ const finishCommitWorks = (beginResults: ReadonlyMap<string, unknown>) =>
  * Runs `fn`, an edit that is part of a larger edit. Only the larger edit becomes an undo step, so no snapshot of the
  * document is taken here. Snapshots often take longer than the edit itself.
  */
-function runInsideWhole<T>(fn: () => T, { change = { structure: true } }: EditOptions = {}): T {
+function runInsideLargeEdit<T>(fn: () => T, { change = { structure: true } }: EditOptions = {}): T {
   commitWorks.each((work) => work.finish?.());
   const beginResults = startCommitWorks();
   const result = fn();
@@ -81,15 +81,15 @@ function runInsideWhole<T>(fn: () => T, { change = { structure: true } }: EditOp
 }
 
 /**
- * Runs an edit that contains many other edits. While `isWhole` is true, these inner edits take no snapshots of the
- * document for undo.
+ * Runs an edit that contains many other edits. While `isInLargeEdit` is true, these inner edits take no snapshots of
+ * the document for undo.
  */
-function runWhole<T>(fn: () => T): T {
-  isWhole = true;
+function runLargeEdit<T>(fn: () => T): T {
+  isInLargeEdit = true;
   try {
     return fn();
   } finally {
-    isWhole = false;
+    isInLargeEdit = false;
   }
 }
 
@@ -253,13 +253,13 @@ export const transactions = {
   },
 
   commit<T>(label: string, fn: () => T, options?: EditOptions): T {
-    if (isWhole) return runInsideWhole(fn, options);
+    if (isInLargeEdit) return runInsideLargeEdit(fn, options);
     if (isDragStep) return runInsideDragStep(fn, options);
     if (options?.coalesce && dragNumber() && !runningEdits) return runDragStep(label, fn, options);
     return withSingleEvent(() => {
       const transaction = History.begin(label);
       return orTakeBack(transaction, () => {
-        const result = options?.whole ? runWhole(fn) : fn();
+        const result = options?.whole ? runLargeEdit(fn) : fn();
         transaction.commit(options);
         return result;
       });

@@ -64,15 +64,15 @@ export interface InplaceApi {
    */
   resolve(hostId: string, chain: readonly string[] | undefined): InplaceChain | null;
   /**
-   * Returns how many seconds must be added to a time in a nested composition to get the time in the outer one.
-   * `links` are the layers in which the composition is nested, the outermost first.
+   * Returns the time offset of a nested composition: how many seconds must be added to a time in it to get the time in
+   * the outer one. `links` are the layers in which the composition is nested, the outermost first.
    */
   offOf(links: readonly InplaceLink[]): number;
   /** Whether the user is editing a nested composition while the outer one stays visible. */
   active(): boolean;
   /**
-   * Returns how many seconds must be added to a time in the nested composition that the user is editing, to get the
-   * time in the outer composition that the viewer shows.
+   * Returns the time offset of the nested composition that the user is editing: how many seconds must be added to a
+   * time in it to get the time in the outer composition that the viewer shows.
    */
   off(): number;
   /**

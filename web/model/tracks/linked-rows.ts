@@ -45,13 +45,13 @@ export function newRowLike(
 }
 
 /**
- * Called after clips were copied whose parent or matte is the timeline row `row`. For example, an arm was copied
- * whose parent is the row of a body. Returns the row that becomes the parent of the new arm: that of the new body if
- * the whole body was copied too, otherwise `row`. Returns undefined if `row` no longer exists or is in another
- * composition.
+ * Called after clips were copied whose parent or matte is the timeline row `row`. Returns the row that becomes the
+ * parent or matte of the copies. If all clips of `row` were copied too, this is the row of their copies, otherwise
+ * `row`. For example, if an arm was copied together with the whole body, the new arm follows the new body. Returns
+ * undefined if `row` no longer exists or is in another composition.
  *
- * `clipIdsBefore`: ids of the clips in `row` before the copying. `copies`: copies of these clips. `isHome`: whether
- * the copies are in the composition of the original clips.
+ * `clipIdsBefore`: ids of the clips in `row` before the copying. `copies`: copies of these clips. `isHome`: whether the
+ * copies are in the composition of the original clips.
  */
 function linkedRowForCopies(
   row: string,
@@ -116,7 +116,8 @@ function currentLinks(rows: readonly (string | undefined)[]) {
 
 /**
  * Call this before `layers` are copied, and the returned function afterwards. The returned function gives the timeline
- * rows of the copies the same parents and mattes as the rows of the original layers.
+ * rows of the copies the same parents and mattes as the rows of the original layers. `isHome`: whether the copies are
+ * in the composition of the originals. `isShifted`: whether they begin at another time.
  *
  * The clipboard keeps the returned function even after the project is closed. So the function contains only ids, and
  * the memory of the layers can be freed.

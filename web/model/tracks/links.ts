@@ -110,7 +110,10 @@ function linkedClip(row: string | undefined, layer: Layer, t: number, layers?: L
   return clip?.row === layer.row ? null : clip;
 }
 
-/** Part of `Tracks` for timeline rows that have another row as parent or matte. */
+/**
+ * Part of `Tracks` for timeline rows that have another row as parent or matte. The clips of the other row take turns:
+ * `activeClip` returns the one that is the parent or matte at time `t`.
+ */
 export const links = {
   activeClip(rowId: string, t: number, layers: Layer[] = App.project.layers): Layer | null {
     const { EPS } = Tracks;

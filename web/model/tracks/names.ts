@@ -50,8 +50,9 @@ export const names = {
 
   nameForNew(proposed) {
     const [, base, number] = /^(.+) (\d+)$/.exec(proposed) ?? [];
-    // Several layers may have the same name if it has no number, for example several backgrounds. Only the name of a
-    // deleted layer that is still used, for example by an expression, gets a number.
+    // Several layers may have the same name if it has no number, for example several backgrounds. But if an expression
+    // still refers to a deleted layer with this name, the new layer gets a number, so that the expression doesn't use
+    // it.
     if (!base) return isAwaited(proposed) ? Tracks.nextName(proposed) : proposed;
     return withFreeNumber(base, Number(number), new Set(App.project.layers.map(({ name }) => name)));
   },

@@ -9,23 +9,23 @@ import { Tracks } from "./api";
 declare module "../../core/defs" {
   interface LayerTypeDef {
     /**
-     * Returns the clip with which the content of this layer must stay in step, or any part of it if it was cut; null if
-     * there is none. For example, a layer that contains the loudness of a sound must stay in step with this sound.
+     * Returns the clip with which the content of this layer must stay in step; null if there is none. If that clip was
+     * cut, returns any part of it. For example, a layer that contains the loudness of a sound must stay in step with
+     * this sound.
      */
     inStepWith?(layer: Layer): Layer | null;
     /**
-     * Called when an edit removes time from the clip that `inStepWith` returns, so that the content of this layer
-     * stays in step. The removed time ends at `at`, or begins there if `isAfter` is set. The returned function
-     * removes this number of seconds from the content. A negative number inserts time, and 0 restores the original
-     * content.
+     * Called when an edit removes time from the clip that `inStepWith` returns. Returns a function that removes the
+     * given number of seconds from the content of this layer too: the time directly before `at`, or directly after `at`
+     * if `isAfter` is set. A negative number inserts time, and 0 restores the original content.
      */
     removeTime?(layer: Layer, at: number, isAfter: boolean): (seconds: number) => void;
   }
 }
 
 /**
- * Returns the clip with which the content of `clip` must stay in step, such as the sound whose loudness `clip`
- * contains. Returns null if there is none.
+ * Returns the clip with which the content of `clip` must stay in step; null if there is none. For example, if `clip`
+ * contains the loudness of a sound, this is the sound: time that is cut out of it must be cut out of `clip` too.
  */
 export const stepLeader = (clip: Layer): Layer | null => App.layerType(clip)?.inStepWith?.(clip) ?? null;
 
@@ -62,17 +62,20 @@ export interface ShiftOptions {
   rowId?: string | null;
   /** Whether removing or inserting time moves the later clips of all rows, not only those of the row `rowId`. */
   allRows?: boolean;
-  /** Ids of clips that the edit changes itself, for example by trimming them. They are not shifted. */
+  /** Ids of clips that are not shifted, because the edit itself changes them, for example by trimming them. */
   exclude?: readonly string[];
   /** Whether rows with locked clips move too. */
   withLocked?: boolean;
-  /** The clip that the edit shortens at its beginning. Its start doesn't change, so its content moves to the left. */
+  /**
+   * The clip whose beginning the edit cuts off, if any. The rest of this clip moves to the left, to the clip's old
+   * start.
+   */
   shortened?: Layer | undefined;
 }
 
 /**
- * Result of `minShiftOf` for a timeline row in which no clip moves. Shifts to the left are negative, so this very low
- * number means that the row doesn't limit the shift of other rows.
+ * Other clips limit how far the clips of a timeline row can be shifted to the left. This value stands for a row without
+ * a limit, because none of its clips moves. Shifts to the left are negative, so the value is very low.
  */
 const UNLIMITED_SHIFT_SECONDS = -1e9;
 
@@ -171,15 +174,15 @@ export function shiftFrom(at: number, options: ShiftOptions): Shift {
     const pieces = leader ? piecesOf(leader) : [];
     const isShortened = pieces.some(({ id }) => id === shortened?.id);
     const removedAt = isShortened ? shortened!.start : at;
-    // The content of `clip` must stay in step with the clip `leader`. For example, `clip` stores the loudness of the
-    // sound that `leader` plays. So the content only changes if the edit shortens the leader or moves a part of it.
+    // The content of `clip` may depend on another clip (`leader`). For example, `clip` stores the loudness of a sound.
+    // If the edit cuts off the beginning of the sound or moves a part of it, the stored loudness must change too.
     const doesLeaderChange = isShortened || pieces.some((piece) => moving.has(piece));
     if (doesLeaderChange && clip.start + clip.dur > removedAt + Tracks.EPS)
       contentChanges.set(clip, App.layerType(clip)!.removeTime!(clip, removedAt, isShortened));
   }
   const limits = rows.map((row) => ({ id: row.id, minShift: minShiftOf(row.clips, moving, contentChanges) }));
-  // All rows are shifted together, so the row with the least room on its left decides. Shifts to the left are
-  // negative, so this is the row with the highest number.
+  // All rows are shifted together, so the row with the least room on its left limits the shift. Shifts to the left are
+  // negative, so this is the row with the highest `minShift`.
   const limit = limits.reduce((highest, one) => (one.minShift > highest.minShift ? one : highest), {
     id: null as string | null,
     minShift: UNLIMITED_SHIFT_SECONDS,

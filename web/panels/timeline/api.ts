@@ -13,13 +13,13 @@ export type SnapState = 0 | 1 | 2;
 
 /** Reads and changes the snapping mode of all timelines. */
 export interface SnapApi {
-  /** Names of the modes 0, 1 and 2, as the user sees them. */
+  /** Names of the snapping modes as the user sees them, in the order of their numbers (`SnapState`). */
   NAMES: readonly string[];
   state(): SnapState;
   set(value: boolean | number): void;
   /** Selects the next mode, and returns it. */
   cycle(): SnapState;
-  /** Whether the magnetic mode (2) is selected. */
+  /** Whether the magnetic mode is selected, which also closes the gaps that cuts and deletes leave. */
   magnetic(): boolean;
 }
 
@@ -261,11 +261,11 @@ export const rowLanes = new OrderedList<RowLanes>("Timeline");
 export interface ClipHint {
   /** Whether all clips of the row have the same name. */
   same: boolean;
-  /** Position of the clip in the row, starting at 1. */
+  /** Number of the clip among the clips of the timeline row, starting at 1. */
   idx: number;
   /**
-   * Whether the user has unfolded the keyframes of several clips of this timeline row. The extra rows then show the
-   * number of their clip (`idx`).
+   * Whether the user has unfolded several clips of the timeline row, so that each of them has extra rows. If all clips
+   * have the same name, the extra rows then show the clip's number (`idx`).
    */
   many: boolean;
 }

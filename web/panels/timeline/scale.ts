@@ -16,16 +16,16 @@ export function headW(tl: TimelineView): number {
 export const seenWidth = (tl: TimelineView): number => tl.scroll.clientWidth - headW(tl);
 
 /**
- * The user can edit a nested composition while this timeline shows the outer one. Returns when the nested composition
- * starts in the outer one, in seconds. If the user isn't editing a nested composition, returns 0.
+ * While the user edits a nested composition, this timeline may show the outer one. Returns the time in seconds at which
+ * the nested composition starts in the outer one. Returns 0 if the user isn't editing a nested composition.
  *
  * `Inplace.st` describes the nested composition that is open. Its field `temp` tells that the program has only opened
  * it for a moment, so the user isn't editing it.
  */
 function nestedStart(tl: TimelineView): number {
-  const { st } = Inplace;
-  const host = tl.inst.compId ?? st?.hostId;
-  return st && !st.temp && st.hostId === host ? Inplace.off() : 0;
+  const { st: nested } = Inplace;
+  const host = tl.inst.compId ?? nested?.hostId;
+  return nested && !nested.temp && nested.hostId === host ? Inplace.off() : 0;
 }
 
 const rulerLeft = (tl: TimelineView): number => tl.ruler.getBoundingClientRect().left;

@@ -77,9 +77,9 @@ declare module "../../core/ports" {
     /** Returns how many CSS pixels one pixel of the edited composition takes on the screen. */
     effZoom(): number;
     /**
-     * Converts pixels of the composition that the viewer shows to CSS pixels in the viewer; `_s2c` does the reverse.
-     * While the user edits a nested composition, the viewer shows the outer one, but `compToScreen` converts pixels
-     * of the nested one.
+     * `_c2s` converts pixels of the composition that the viewer shows to CSS pixels in the viewer ("composition to
+     * screen"), and `_s2c` does the reverse. While the user edits a nested composition, the viewer shows the outer one.
+     * `compToScreen` then converts pixels of the nested composition instead.
      */
     _c2s(x: number, y: number): Point;
     _s2c(sx: number, sy: number): Point;

@@ -111,7 +111,10 @@ export interface TranscodeResult {
   converted: boolean;
 }
 
-/** `at` is the time of `performance.now()` when the web server was asked. */
+/**
+ * Whether the web server can convert recordings, for which it needs the program `ffmpeg`. `base`: address of the
+ * server. `at`: time of `performance.now()` when the server was asked.
+ */
 export type TranscoderStatus =
   { ffmpeg: true; path?: string; base: string; at: number } | { ffmpeg: false; at: number };
 

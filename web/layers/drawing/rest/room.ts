@@ -5,8 +5,8 @@ import { Project } from "../../../model/project/api";
 import { bytesInMemory, bytesOfRequest } from "./pictures";
 
 /**
- * Share of the device's memory for the bitmaps of all drawings. If they need more, drawings that aren't visible soon
- * rest: only their compressed pixels are kept.
+ * Share of the device's memory for the bitmaps of all drawings. If they need more, drawings that
+ * won't be visible soon are kept only in compressed form.
  */
 const BITMAP_SHARE = { computer: 1 / 20, tablet: 1 / 32 };
 

@@ -45,7 +45,8 @@ function noteArrivals(): void {
   if (!awaited.size || performance.now() - drawnAt > REDRAW_MS) Renderer.request();
 }
 
-// Not only workers unpack pictures. For example, a click on a drawing needs its picture at once.
+// Workers unpack most pictures, but the page itself unpacks some, for example if the user clicks on a drawing. The
+// viewer may be waiting for any of them.
 App.on("bitmap:unpacked", noteArrivals);
 
 const mustBeUnpacked = (request: PictureRequest): boolean =>
@@ -97,12 +98,15 @@ App.on("frame:rendered", () => {
   drawnAt = performance.now();
   if (!awaited.size) isArriving = false;
 });
-// The playhead has moved, so the pictures that the last frame lacked may not be needed any more. The next frame adds
-// those that it lacks.
+// When the playhead moves, forget which pictures the last frame lacked. While the next frame is drawn, the pictures
+// that it lacks are added to `awaited`.
 App.on("time:changed", () => awaited.clear());
 
-/** How many bytes the page itself has unpacked for the frame with the number `frame`. */
-let unpackedAtOnce = { frame: 0, bytes: 0 };
+/**
+ * How many bytes of pictures the page itself has unpacked, without the workers, to draw the frame with the number
+ * `frame`.
+ */
+let unpackedByPage = { frame: 0, bytes: 0 };
 
 /**
  * Unpacks the picture at once, while the viewer draws a frame. Returns false without unpacking it if the viewer would
@@ -111,9 +115,9 @@ let unpackedAtOnce = { frame: 0, bytes: 0 };
 function tryToUnpack(layer: Layer, request: PictureRequest): boolean {
   if (awaited.has(request.packed)) return false;
   const frame = frameNumber();
-  const bytes = bytesOfRequest(request) + (unpackedAtOnce.frame === frame ? unpackedAtOnce.bytes : 0);
+  const bytes = bytesOfRequest(request) + (unpackedByPage.frame === frame ? unpackedByPage.bytes : 0);
   if (bytes > MAX_BYTES_AT_ONCE) return false;
-  unpackedAtOnce = { frame, bytes };
+  unpackedByPage = { frame, bytes };
   pictureNow(layer.rt, request.isWhole);
   return true;
 }
@@ -126,7 +130,8 @@ function missingPicture(layer: Layer): PictureRequest | null {
   return isUnpacked(request) ? null : request;
 }
 
-// After a jump to a scene of many drawings, the viewer shows each one as soon as it is unpacked. At a cut during
+// Drawings that aren't shown are kept compressed ("resting"), and must be unpacked before they can be drawn. After a
+// jump to a scene of many drawings (`isArriving`), the viewer shows each one as soon as it is unpacked. At a cut during
 // playback, it shows the whole scene at once.
 drawStages.add({
   id: "resting-drawings",

@@ -65,14 +65,16 @@ function rippleTrimStart(clip: ClipBefore, cut: number, ripple: RippleContext): 
 
 /**
  * The user drags the start of a clip, and later clips move along. Returns the smallest and the largest number of
- * seconds that can be cut off. A negative number makes the clip longer. `hi`: time at which the free space after the
- * clip ends.
+ * seconds that can be cut off. A negative number makes the clip longer. `gapEnd`: time at which the free space after
+ * the clip ends.
  */
-function rippleRange(clip: ClipBefore, { hi }: Gap, ripple: RippleContext): [number, number] {
-  // A film can only be lengthened by the part of it that is cut off at the start of the clip.
+function rippleRange(clip: ClipBefore, { hi: gapEnd }: Gap, ripple: RippleContext): [number, number] {
+  // At its start, a film can only be lengthened by the part that was cut off there before.
   const hiddenSeconds = clip.length ? clip.srcOffset / clip.speed : clip.start;
-  // If the later clips can't move (`ownRow` is false), the clip can only grow into the free space after it.
-  const spaceAfter = ripple.ownRow ? Number.POSITIVE_INFINITY : hi - clip.end;
+  // `ownRow` tells whether the later clips of this row can move. If not, the clip can only grow into the free space
+  // after it.
+  const spaceAfter = ripple.ownRow ? Number.POSITIVE_INFINITY : gapEnd - clip.end;
+  // Later clips can move to the left until they touch other clips. `minDelta` is this distance as a negative number.
   return [-Math.min(hiddenSeconds, spaceAfter), Math.min(latestStart(clip) - clip.start, -ripple.minDelta)];
 }
 

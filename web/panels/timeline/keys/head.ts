@@ -73,9 +73,9 @@ function expression(layer: Layer, prop: string): HTMLElement | null {
 }
 
 /**
- * Returns a label that tells to which of the row's clips a property belongs: the clip's name, or its number if all
- * clips have the same name. Returns null if the row has only one clip, or if all clips have the same name and only one
- * of them is unfolded.
+ * Returns a label that tells to which clip of the timeline row a property belongs: the clip's name or, if all clips
+ * have the same name (`hint.same`), its number. Returns null if no label is needed: if the row has only one clip, or if
+ * all clips have the same name and the user hasn't unfolded several of them (`hint.many`).
  */
 function clipLabel(layer: Layer, hint: ClipHint | null): HTMLElement | null {
   if (hint && !hint.same) return util.h("span", { class: "tl-propclip" }, layer.name);

@@ -126,8 +126,9 @@ selectedKinds.add({
   order: 60,
   name: "một thuộc tính",
   has: () => App.state.selection.includes(App.state.selectedProp?.layerId ?? ""),
-  // When the last keyframe of a property is deleted, its timeline row vanishes. Keys such as Ctrl+C then act on the
-  // clip, which is still selected. Only Delete doesn't, so that pressing it once too often can't delete the clip.
+  // When the last keyframe of a property is deleted, its timeline row vanishes. Keys such as Ctrl+C then skip the
+  // property (`leaves` returns true) and act on its clip, which is still selected. Only the Delete key
+  // still acts on the property, so that pressing it once too often can't delete the clip.
   leaves(action) {
     const { layerId, prop = "" } = App.state.selectedProp ?? {};
     const layer = App.getLayer(layerId);

@@ -86,19 +86,21 @@ export class RowList {
 
   /** Updates the rows in or near the visible part of the timeline. */
   drawSeen(): void {
-    // Measure all rows before changing any. Alternating would force the browser to lay out the page for each row.
+    // Measure all rows before changing any. If measurements and changes alternated, the browser would have to lay out
+    // the page again for each row.
     const barHeight = this.tl.rows.querySelector<HTMLElement>(".tl-bar")?.offsetHeight ?? 0;
     this.tl.seen = { left: this.tl.scroll.scrollLeft, width: seenWidth(this.tl), barHeight };
-    const seen = new Set(this.#seen());
-    for (const line of this.#near) if (!seen.has(line)) line.el.classList.add(FAR_CLASS);
-    for (const line of seen) {
+    const near = new Set(this.#findNear());
+    for (const line of this.#near) if (!near.has(line)) line.el.classList.add(FAR_CLASS);
+    for (const line of near) {
       line.el.classList.remove(FAR_CLASS);
       line.draw();
     }
-    this.#near = seen;
+    this.#near = near;
   }
 
-  #seen(): Line[] {
+  /** Returns the rows in or near the visible part of the timeline. */
+  #findNear(): Line[] {
     const lines = [...this.#lines.values()];
     const { scrollTop, clientHeight } = this.tl.scroll;
     const first = firstBelow(lines, scrollTop - MARGIN);

@@ -10,7 +10,11 @@ const DROP_CLASSES = ["drop-up", "drop-down"];
 /** The timeline whose row is being dragged. Rows can't be dropped on another timeline. */
 let source: Timeline | null = null;
 
-const contextOf = (row: HTMLElement) => `c:${row.dataset.ipctx ?? ""}`;
+/**
+ * Returns a text that tells to which composition a timeline row belongs. It contains the ids of the layers in which
+ * this composition is nested (`ipctx`).
+ */
+const compositionKeyOf = (row: HTMLElement) => `c:${row.dataset.ipctx ?? ""}`;
 const rowAt = (event: Event) => (event.target as Element).closest<HTMLElement>(".tl-row.layer");
 
 function inLowerHalf(row: HTMLElement, { clientY }: DragEvent): boolean {
@@ -34,7 +38,7 @@ function drop(tl: Timeline, event: DragEvent): void {
   event.preventDefault();
   event.stopPropagation();
   const dragged = event.dataTransfer!.getData(CONTEXT_TYPE) || "c:";
-  const here = contextOf(row);
+  const here = compositionKeyOf(row);
   if (source !== tl || dragged !== here || here !== `c:${Inplace.ctxKey()}`) return;
   moveRow(id, row.dataset.row!, inLowerHalf(row, event));
 }
@@ -47,7 +51,7 @@ export function reorderByDrag(tl: Timeline): void {
     if (!row?.dataset.row || !event.dataTransfer || !(event.target as Element).matches(".tl-head")) return;
     source = tl;
     event.dataTransfer.setData(ROW_TYPE, row.dataset.row);
-    event.dataTransfer.setData(CONTEXT_TYPE, contextOf(row));
+    event.dataTransfer.setData(CONTEXT_TYPE, compositionKeyOf(row));
     event.dataTransfer.effectAllowed = "move";
   });
   rows.addEventListener("dragover", (event) => {

@@ -7,13 +7,13 @@ import type { Timeline } from "../timeline";
 export interface RowValues {
   tl: Timeline;
   /**
-   * The timeline can also show rows of nested compositions. Ids of the layers in which the composition of these rows is
-   * nested, the outermost first. Empty for rows of the outermost composition (`host`).
+   * If the rows belong to a nested composition: ids of the layers in which it is nested, the outermost first. Empty if
+   * the rows belong to the outermost composition (`host`).
    */
   chain: readonly string[];
   /**
-   * The ids in `chain` as one text. It is written into the element of each row, and tells to which composition the
-   * row belongs.
+   * The ids in `chain`, joined to one text. The element of each row stores it, to tell to which composition the row
+   * belongs.
    */
   ctx: string;
   /** The composition that the timeline shows, and the time of its playhead in seconds. */

@@ -1,6 +1,9 @@
 import { type Token, tokenizer, tokTypes } from "acorn";
 
-/** The argument with which a script names a layer or composition. Undefined stands for the first amplitude layer. */
+/**
+ * The argument with which a script names a layer or composition. Undefined for the call `amplitude()`, which means the
+ * first layer that stores the loudness of a sound.
+ */
 export type NameOrNumber = string | number | undefined;
 
 /**

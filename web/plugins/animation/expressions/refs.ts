@@ -7,8 +7,9 @@ import { hasNumber } from "./naming-calls";
 import { noteLayers } from "./successors";
 
 /**
- * For each call in an expression that names a layer or composition, `ids` contains the id that is meant. Returns these
- * ids after changing each with `newIdOf`, without those that became null; undefined if none remains.
+ * An expression stores an id for each of its calls that name a layer or composition. Returns a copy of these `ids` in
+ * which each id is replaced by the result of `newIdOf`. Ids for which `newIdOf` returns null are left out. Returns
+ * undefined if no id remains.
  */
 function withNewIds(ids: unknown, newIdOf: (id: string, call: string) => string | null) {
   // This code also runs on damaged files that haven't been repaired yet, so `ids` may be of any type.
@@ -21,14 +22,14 @@ function withNewIds(ids: unknown, newIdOf: (id: string, call: string) => string 
 function visit({ expr }: Layer, ref: RefVisitor): void {
   for (const expression of Object.values(util.isRecord(expr) ? (expr as NonNullable<typeof expr>) : {})) {
     if (!util.isRecord(expression)) continue;
-    // After the expression was copied to another project, the named layer may be missing. A name may then refer to
-    // another layer with this name. But a number would refer to an arbitrary layer, so an empty id is stored, which
-    // stands for no layer.
+    // After the expression was copied to another project, the named layer may be missing. The expression then uses
+    // another layer with the same name ("namesake"). But a number would refer to an arbitrary layer, so an empty id is
+    // stored, which stands for no layer.
     const layers = withNewIds(
       expression.layers,
       (id, call) => (id && ref("layer", id, "namesake")) ?? (hasNumber(call) ? "" : null),
     );
-    // These are the ids of deleted layers that other layers have replaced in the expression.
+    // The expression also remembers deleted layers that other layers have replaced, to use them again if they return.
     const deleted = withNewIds(expression.deleted, (id) => ref("layer", id, "remembered"));
     const comps = withNewIds(expression.comps, (id) => ref("comp", id));
     for (const [field, ids] of Object.entries({ layers, deleted, comps })) {
@@ -42,8 +43,8 @@ refs.add({ id: "expressions", visit });
 
 /**
  * Expressions store the ids of the layers and compositions that they name. `storeMeanings` updates these ids at the end
- * of each edit, because the program changes expressions too. It also runs before an edit (`finish`): expressions of
- * older files have no ids yet, and the edit may change the names and numbers in them.
+ * of each edit, because the edit may have changed expressions. It also runs before each edit (`finish`), because
+ * expressions of older files have no ids yet, and the edit may change the names and numbers of layers.
  */
 commitWorks.add({
   id: "expressions",

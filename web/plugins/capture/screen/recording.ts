@@ -30,8 +30,8 @@ const MIN_VIDEO_BIT_RATE = 3_000_000;
 const AUDIO_BIT_RATE = 160_000;
 
 /**
- * Options for an audio context that plays nothing. Otherwise it would start only when the browser has opened the
- * loudspeakers, which takes more than a second, and the recorded sound would be too early by as much.
+ * Options for an audio context that doesn't use the loudspeakers. The browser needs more than a second to open the
+ * loudspeakers. An audio context that uses them starts only afterwards, and the recorded sound would be too early.
  */
 const SILENT: AudioContextOptions & { sinkId: { type: "none" } } = {
   sinkId: { type: "none" },
@@ -130,8 +130,8 @@ function takePictures(
   return { tracks: [track], canvas, pump };
 }
 
-function followRecorder(made: ActiveRecording, keeper: PieceKeeper): void {
-  const { rec, display } = made;
+function followRecorder(active: ActiveRecording, keeper: PieceKeeper): void {
+  const { rec, display } = active;
   rec.ondataavailable = ({ data }) => {
     if (data.size) keeper.add(data);
   };
@@ -141,12 +141,12 @@ function followRecorder(made: ActiveRecording, keeper: PieceKeeper): void {
     UI.toast(text, "error");
     tellInBar(text);
   };
-  for (const track of made.mic?.getAudioTracks() ?? []) {
-    track.addEventListener("ended", () => current === made && tellInBar(NO_MICROPHONE));
+  for (const track of active.mic?.getAudioTracks() ?? []) {
+    track.addEventListener("ended", () => current === active && tellInBar(NO_MICROPHONE));
   }
   rec.onstop = () => void Recorder._finish();
   // The tracks end when the user clicks the browser's own button for stopping, or closes the captured window.
-  for (const track of display.getVideoTracks()) track.addEventListener("ended", () => stopOnly(made));
+  for (const track of display.getVideoTracks()) track.addEventListener("ended", () => stopIfCurrent(active));
 }
 
 /** Starts, pauses and stops recordings. */
@@ -185,7 +185,7 @@ export const recording = {
     const full = () => {
       if (current !== made) return;
       tellInBar(NO_ROOM);
-      stopOnly(made);
+      stopIfCurrent(made);
     };
     const keeper = new PieceKeeper(start, chunks, full);
     const made: ActiveRecording = {
@@ -253,7 +253,7 @@ export const recording = {
   },
 
   stop() {
-    if (current) stopOnly(current);
+    if (current) stopIfCurrent(current);
   },
 
   elapsed() {
@@ -284,7 +284,7 @@ export const recording = {
   },
 } satisfies Partial<RecordApi>;
 
-function stopOnly(one: ActiveRecording): void {
+function stopIfCurrent(one: ActiveRecording): void {
   if (current !== one || one.rec.state === "inactive") return;
   try {
     one.rec.stop();

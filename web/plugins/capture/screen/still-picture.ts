@@ -47,7 +47,7 @@ export class StillPicture {
     this.repeat();
   }
 
-  /** Passes on a new frame, and keeps it until the next one arrives. */
+  /** Passes a new frame on to the recorder, and keeps it to pass it on again while no other frame arrives. */
   show(frame: VideoFrame): void {
     this.#keep(frame, false);
     this.#pass(frame);

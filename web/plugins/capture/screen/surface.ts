@@ -41,9 +41,9 @@ const MAX_POLLS = 8;
 const POLL_MS = 50;
 
 /**
- * Returns the colours at two points of the captured picture. The middle of the editor's page is at the first point if
- * the picture shows only the page, and at the second if it shows the whole browser window. Browsers don't tell which of
- * the two they capture.
+ * The editor shows a coloured mark in the middle of its page, to find out whether its own window is captured. Returns
+ * the colours at the two points of the captured picture where the mark can be: first for a picture of only the page,
+ * then for a picture of the whole browser window. Browsers don't tell which of the two they capture.
  */
 function coloursInMiddle(video: HTMLVideoElement): number[][] {
   const { w, h } = Recorder.sourceSize(video);

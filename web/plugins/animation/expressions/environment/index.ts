@@ -58,8 +58,8 @@ function amplitude(property: EvaluatedProperty, [sought]: Value[]): Value {
   const id = isNameOrNumber ? expression?.layers?.[callText("amplitude", sought)] : undefined;
   const found =
     id === undefined ? amplitudeLayer(property, sought) : (layerIn(scope.layers, id) ?? App.findLayer(id));
-  // After a cut, hidden copies of layers remain (`dormant`), also if the user deletes the layers. Expressions can't use
-  // them.
+  // When the user cuts a clip, the program keeps hidden copies of layers (`dormant`), to restore the removed part
+  // later. Expressions can't use these copies.
   if (!found || found.rt.dormant) return fail("Không có lớp biên độ trong bố cục");
   return App.Amplitude?.valueAt(found.id, time, layer) ?? 0;
 }

@@ -40,8 +40,8 @@ function continuedValue(property: EvaluatedProperty, edge: number, step: number)
 }
 
 /**
- * Implements `loopOut` for expressions, and `loopIn` if `back` is set: repeats the keyframes after the last one or
- * before the first one.
+ * Implements `loopOut` for expressions, which repeats the animation after the last keyframe. If `back` is set,
+ * implements `loopIn`, which repeats the animation before the first keyframe.
  *
  * `n` is the number of intervals between keyframes that are repeated, counted from the last or first keyframe. By
  * default all are repeated.

@@ -189,7 +189,10 @@ interface CompAt {
   inComp?: string;
 }
 
-/** Finds a layer by its id. It may have moved to another composition since the user has entered its name. */
+/**
+ * Finds a layer that an expression names, by the layer's id. The layer may have moved to another composition since the
+ * user wrote the expression.
+ */
 function layerById(id: string, { scope, t }: CompAt): LayerAt | null {
   const own = layerIn(scope.layers, id);
   if (own) return { layer: pieceAt(own, t, scope.layers), t, scope };

@@ -22,7 +22,10 @@ export interface EvaluatedProperty {
   time: number;
   /** Value of the property at the time `t` according to its keyframes, without the expression. */
   keyed: PropValue;
-  /** A copy of `keyed`. The script can read and change it as its variable `value`. */
+  /**
+   * The script's variable `value`. At first, it is the property's value according to its keyframes, but the script can
+   * change it.
+   */
   value: Value;
   random: Random;
   /** The expression with the ids of the layers and compositions that it names. */

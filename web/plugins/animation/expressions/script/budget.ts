@@ -7,8 +7,8 @@ const MAX_STEPS = 200_000;
 export const MAX_LENGTH = 100_000;
 const MAX_CALLS = 200;
 /**
- * Maximum nesting depth of all functions that are running, added up. One function counts as many levels as its syntax
- * tree has. Deeper nesting would overflow the browser's stack.
+ * Maximum for the nesting depths of all running functions, added up. The depth of a function is the number of levels in
+ * its syntax tree. Deeper nesting would overflow the browser's stack.
  */
 const MAX_LEVELS = 4000;
 
@@ -37,7 +37,10 @@ export function checkLength(length: number): void {
   if (length > MAX_LENGTH) throw new BudgetExceeded("Biểu thức tạo chuỗi hoặc mảng quá dài");
 }
 
-/** Counts the call of a script function. `leave` must be called when the function has ended. */
+/**
+ * Counts the call of a script function. `levels`: how deeply the function's code is nested. `steps`: how much the call
+ * counts towards the script's step limit. `leave` must be called when the function has ended.
+ */
 export function enter(levels: number, steps: number): void {
   countSteps(steps);
   usedBudget.levels += levels;

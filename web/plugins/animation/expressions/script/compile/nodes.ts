@@ -26,8 +26,8 @@ const codes = new Map<string, (node: never, scope: Scope) => Code>();
 const actions = new Map<string, (node: never, scope: Scope) => Action>();
 
 /**
- * Registers compilers for kinds of syntax nodes. A registry is needed because these compilers call one another across
- * files.
+ * `addCodes` registers functions that compile expressions, and `addActions` functions that compile statements, each for
+ * one kind of syntax node. A registry is needed because these functions call one another across files.
  */
 export const addCodes = (makers: Makers<Code>): void => {
   for (const [type, make] of Object.entries(makers)) codes.set(type, make as never);
