@@ -225,9 +225,12 @@ export interface MotionOptions {
    * nearer to the viewer.
    */
   arm?: ArmSide | string;
-  /** Whether only one arm makes the motion, as in waving, so that the user can choose the left or the right one. */
+  /** True if the motion is made with the arm `arm`. Needed for motions that only one arm makes, such as waving. */
   armAware?: boolean;
-  /** False if the motion ignores the field `arm` and always moves the arm for which it was written. */
+  /**
+   * Ready-made motions of one arm, such as waving, are made with the arm `arm` even without `armAware`. False prevents
+   * this.
+   */
   nearArm?: boolean;
   /**
    * The arm for which the motion's keyframes were written. If the user chooses the other arm, the keyframes of the
@@ -293,8 +296,9 @@ export interface CharRigApi {
   /** Returns the selected character, or the only character of the open composition. */
   findChar(): CharHandle | null;
   /**
-   * Returns the character with the `parts` that a motion, such as walking, must animate. If a skeleton moves the
-   * character's pictures, these are its bones. Otherwise, `character` is returned unchanged.
+   * Returns the character in the form in which motions, such as walking, animate it. If a skeleton moves the
+   * character's pictures, the `parts` of the result are the skeleton's bones. Otherwise, `character` is returned
+   * unchanged.
    */
   moverOf(character: CharHandle): CharHandle;
   reportText(report: Rigged): string;

@@ -167,7 +167,8 @@ export interface LibraryFileKind extends Ordered {
 
 /** The user's library of characters, objects and media. All projects share it. */
 export interface CharLibApi {
-  // Extension points for other features.
+  // Other features add their own entries to these lists: parts of an item's card, boxes in the library panel, sections
+  // of library files, and further kinds of files.
   readonly cardParts: OrderedList<CardPart>;
   readonly boxes: OrderedList<PanelBox>;
   readonly fileSections: OrderedList<FileSection>;

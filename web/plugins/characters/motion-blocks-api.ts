@@ -55,11 +55,11 @@ export interface MotionBlock {
 
 declare module "../../core/records" {
   interface Keyframe {
-    /** Id of the motion that has set the keyframe, such as walking. */
+    /** `mb`: id of the motion, such as walking, that has set this keyframe. */
     mb?: string;
     /**
-     * `md`: only set for keyframes of a motion, such as walking. Difference between the keyframe's value and the
-     * value without the motion, for a strength of 1.
+     * `md`: how much a motion at normal strength (100%) changes the value of this keyframe. Only set for keyframes of a
+     * motion, such as walking.
      */
     md?: PropValue;
   }

@@ -22,10 +22,13 @@ export interface SwitchCompatItem extends SwitchItem {
   layerId: string;
 }
 
-/** A picture that a keyframe may have selected, even if the picture was deleted. */
+/** A picture to which a keyframe can refer. The picture itself may have been deleted. */
 export interface KnownPicture {
   id: string;
-  /** Name of the picture. If it was deleted, and later its replacement too, this is the name of the replacement. */
+  /**
+   * Name of the picture. If the picture was deleted, another one replaces it. If that one was deleted too, this is its
+   * name.
+   */
   name: string;
   /** If the picture was deleted: id of the new one that is shown instead. */
   replacedBy?: string;
@@ -49,20 +52,21 @@ export interface SwitchData {
    */
   compId?: string;
   /**
-   * The pictures that keyframes may have selected, from bottom to top. A deleted picture stays in the list while a
-   * keyframe still refers to it. A new picture is only added when a keyframe selects it. Missing if the list would
-   * equal that of the present pictures.
+   * This list helps to adapt keyframes when pictures are added or deleted. It contains pictures from bottom to top. A
+   * deleted picture stays in the list while a keyframe still refers to it. A new picture is only added when a keyframe
+   * selects it. The field is missing if the list would equal that of the present pictures.
    */
   knownPictures?: KnownPicture[];
   /**
-   * Set if the picture that `index` selected was deleted: the id of this picture. `index` then selects the picture
-   * that is shown in its place.
+   * Id of a deleted picture that was selected by `index`. Since then, `index` selects the picture that is shown
+   * instead. Missing if the selected picture wasn't deleted.
    */
   deletedPicture?: string;
 }
 
 /**
- * An image that a new switch layer can show. `x`, `y`, `w` and `h` are its position and size in the open composition.
+ * An image for a new switch layer, which shows one of several images at a time. `x`, `y`, `w` and `h` are the image's
+ * position and size in the open composition.
  */
 export interface SwitchFrame {
   media: MediaItem;

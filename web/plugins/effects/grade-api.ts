@@ -32,8 +32,8 @@ export type Backend = "skip" | "gpu" | "pixel";
 export type EffectValue = { v: number } | { keys: { t: number; v: number; i: Interpolation }[] };
 
 /**
- * An effect of After Effects that does the same there as one part of a colour correction does here. Exports use it.
- * For each property: its internal name in After Effects (`match`), its English name (`alt`), and its value or
+ * An effect of After Effects that changes colours in the same way as one part of this program's colour correction. Used
+ * for exports. Each property has an internal name in After Effects (`match`), an English name (`alt`), and a value or
  * keyframes (`rec`).
  */
 export interface AEEffect {

@@ -98,8 +98,8 @@ export interface AEText {
   align: string;
   leading: number;
   /**
-   * Offset from the centre of the text's box to the centre of its letters. Scripts in After Effects can measure only
-   * the letters.
+   * Offset from the centre of the text's box to the centre of its letters. It is needed to place the text in After
+   * Effects, where scripts can find out the place of the letters, but not that of the box.
    */
   middle: Pair;
 }

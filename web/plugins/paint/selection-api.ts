@@ -41,7 +41,7 @@ export interface SelectedPart {
   mask: Uint8Array;
   /** The area of the layer that `mask` covers: its upper left corner (`x`, `y`) and its width `w`, in pixels. */
   frame: { x: number; y: number; w: number };
-  /** Upper left corner (`bx`, `by`) and size (`bw`, `bh`) of the rectangle, in pixels of the layer. */
+  /** Upper left corner (`bx`, `by`) and size (`bw`, `bh`) of this part of the layer, in pixels of the layer. */
   bx: number;
   by: number;
   bw: number;

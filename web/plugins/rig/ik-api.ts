@@ -9,15 +9,15 @@ export interface IKData {
   /** False switches inverse kinematics off. Records without this field count as switched on. */
   on: boolean;
   /**
-   * Ids of three layers: the upper segment, the end of the limb, such as a hand, and the target that the end follows.
+   * Ids of three layers: the upper segment, the hand or foot at the end of the limb, and the target that the end
+   * follows.
    */
   upper: string | null;
   end: string | null;
   target: string | null;
   /**
-   * Position of the limb's end, in the coordinates of the lower segment. Only used while no layer, such as a hand, is
-   * the `end`. If the hand was deleted, the limb still ends where the hand was attached. Null if the limb has always
-   * had a hand.
+   * Where the limb ends if it has no hand or foot (`end`), in the coordinates of the lower segment. When a hand is
+   * deleted, its place is stored here, so that the limb doesn't move. Null if the limb never needed this.
    */
   tip: [number, number] | null;
   /**

@@ -26,7 +26,9 @@ export interface PuppetData {
   expand: number;
   stiffness: number;
   showMesh: boolean;
+  /** Number that the next new pin gets. */
   nextN: number;
+  /** How softly the picture bends at joints, from 0 to 1. */
   jointSoft?: number;
   /**
    * Whether moving a pin also bends the joint next to the pin, like an elbow. If the field is missing, this is
@@ -121,7 +123,7 @@ export interface PuppetApi {
   hitPin(layer: Layer, event: ToolEvent): PuppetPin | null;
   /** Whether any pin is a joint, such as an elbow. */
   hasJoint(data: PuppetData): boolean;
-  /** Returns the size of the bent zone around a joint, or the default size if none is stored. */
+  /** Returns the size of the area around each joint in which the picture bends if `hardJoint` is set. */
   hardZone(data: PuppetData): number;
   /** Returns the position to which keyframes, bones and other features have moved the pin. */
   pinNow(layer: Layer, pin: PuppetPin, t: number): Pair;

@@ -201,8 +201,8 @@ export interface SkeletonApi {
   isOn(skeleton: Layer, bone: string): boolean;
   onBones(skeleton: Layer): BoneDef[];
   /**
-   * Returns the id of the bone's parent. If the skeleton doesn't contain the parent, its parent is returned instead,
-   * and so on. Null if there is none.
+   * Returns the id of the nearest bone above this one (its parent, the parent's parent and so on) that the skeleton
+   * contains. Null if there is none.
    */
   effParent(skeleton: Layer, bone: string): string | null;
   solve(skeleton: Layer, t?: number): SkeletonPose;

@@ -20,11 +20,14 @@ export interface Limb {
  * length.
  */
 const MAX_JOINT_DEPTH = 0.2;
-/** Minimum ratio of length to width at which the shape of a limb shows its direction. */
+/**
+ * A painted shape shows the direction of its limb only if the shape is at least this many times as long as it is wide.
+ */
 const MIN_LENGTH_RATIO = 1.3;
 /**
- * Minimum distance from a limb's joint to its centre at which the centre shows the limb's direction. If the centre is
- * closer, the limb is assumed to hang straight down. A distance of 1 is about a third of the limb's length.
+ * A limb points from the body towards the centre of the limb's painted area. If this centre is closer to the body than
+ * about a tenth of the limb's length, the limb is assumed to hang straight down. This factor is multiplied by `along`,
+ * which is about a third of the length.
  */
 const MIN_CENTRE_DISTANCE = 0.3;
 /** Maximum slope at which a limb counts as hanging straight down, in horizontal pixels for each vertical pixel. */

@@ -137,8 +137,8 @@ const everydayPartOf = (name: string): PartName | null =>
 const partOf = (name: string): PartName | null => lookUpPart(name, EXACT_NAMES) ?? everydayPartOf(name);
 
 /**
- * Tells how well a layer name fits its body part. Returns "everyday" if the name is known only from the list
- * `EVERYDAY`. Otherwise tells whether its Vietnamese accents are right.
+ * Tells how well a layer name fits its body part. Returns "everyday" if the name is an everyday word for the part and
+ * not one of the program's own names. Otherwise tells whether the name's Vietnamese accents are right.
  */
 export function fitOf(layerName: string): Accents | "everyday" {
   const name = ownName(layerName);

@@ -27,6 +27,10 @@ let warned = false;
 /** Tells other windows of the browser which items have changed, since all windows share the library. */
 const otherWindows = new BroadcastChannel("svl-charlib");
 
+/**
+ * Removes an item from the cache after a change. Counting the change in `writes` tells a read that is still running
+ * that its result is out of date.
+ */
 function forget(id: string): void {
   cached.delete(id);
   writes.set(id, (writes.get(id) ?? 0) + 1);

@@ -2,7 +2,10 @@ import type { ClassifyOptions, LipFeatures, MouthSegment, MouthShape } from "../
 
 /** Sound below this loudness counts as silence, even in a very quiet recording. */
 const MIN_VOICE_RMS = 0.0001;
-/** Percentile of the loudness of all frames that serves as the reference. Single loud noises don't raise it. */
+/**
+ * The loudness of each frame is compared with that of the loud frames in the same recording. This percentile stands for
+ * the loud frames, because a single noise would raise the maximum.
+ */
 const REFERENCE_PERCENTILE = 0.95;
 /**
  * Longest silence between two sounds, in seconds, for which the lips are closed. In a longer silence, the mouth shows

@@ -18,7 +18,7 @@ import {
 import { canShowMouthShapes, picturesOf } from "./mouths";
 import { SPEECH_SAMPLE_RATE, speechOf } from "./speech";
 
-/** Number of frames to measure before the page may handle events again. */
+/** Number of frames whose sound is analysed before the page may handle events again. */
 const FRAMES_PER_TURN = 300;
 const TIME_TOLERANCE_S = 1e-6;
 
@@ -28,7 +28,9 @@ interface SpokenFrames {
   to: number;
   /** Time from which the mouth is seen, in seconds. The speech may begin later. */
   seenFrom: number;
-  /** Whether the recording ends at `to`. False if it goes on, for example because the mouth disappears earlier. */
+  /**
+   * Whether the recording itself ends at the time `to`. Otherwise it continues, but the mouth may no longer be seen.
+   */
   isEnd: boolean;
   fps: number;
   /** Numbers of the composition's frames in which the speech can be heard and the mouth can be seen. */
@@ -40,7 +42,10 @@ interface SpokenFrames {
   heard: number[];
 }
 
-/** Returns the start and end of a clip, with all parts into which it was cut. */
+/**
+ * Returns when a clip starts and ends. If it was cut into parts, these are the start of the first and the end of the
+ * last.
+ */
 function spanOf(clip: Layer, layers: readonly Layer[]): [start: number, end: number] {
   const pieces = piecesOf(clip, layers);
   return [pieces[0]!.start, Project.layerEnd(pieces.at(-1)!)];

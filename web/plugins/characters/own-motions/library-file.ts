@@ -10,7 +10,10 @@ import { loadCustomMotions, upsert } from "./templates/store";
 const isMotion = (one: unknown): one is CustomMotion =>
   util.isRecord(one) && typeof one["id"] === "string" && Array.isArray(one["tracks"]);
 
-/** A library file has no header for a pack. Returns one with the data that the pack's first motion contains. */
+/**
+ * Returns the header of a motion pack. Library files don't store it, so it is made from the data in the pack's first
+ * motion.
+ */
 function headOf(packId: string, first: CustomMotion): PackHead {
   const { packName = packId, packAuthor: author = "", packDescription: description = "" } = first;
   return { format: "", version: 1, createdAt: "", packId, packName, author, description };

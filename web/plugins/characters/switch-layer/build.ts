@@ -54,7 +54,10 @@ function alignPicture(layer: Layer, other: Layer, t: number): void {
   withoutAutoKey(() => placeAt(layer, mulMat(Renderer.worldMatrix(other, t), invMat(picture)), t));
 }
 
-/** Puts a switch layer in the place of the layers that have shown its pictures until now (`shown`), and hides these. */
+/**
+ * `layer` is new and can switch between several pictures. Puts it in the place of the layers that have shown these
+ * pictures until now (`shown`), and hides the old layers.
+ */
 function replace(layer: Layer, shown: readonly Layer[]): void {
   const main = mainLayerOf(shown, App.state.time);
   const t = placeMoment(main);

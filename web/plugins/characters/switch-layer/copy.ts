@@ -39,25 +39,29 @@ const areSame = (one: readonly Picture[], other: readonly Picture[]): boolean =>
   one.every(({ id, name }, i) => id === other[i]!.id && name === other[i]!.name);
 
 /** Adapts the keyframes after pictures were added, deleted, moved or renamed. */
-function adaptKeyframes(layer: Layer, kids: readonly Layer[]): void {
+function adaptKeyframes(layer: Layer, picturesNow: readonly Layer[]): void {
   const data = switchData(layer);
-  const before = data.items.map((item) => ({ id: "layerId" in item ? item.layerId : "", name: item.name }));
-  const known = data.knownPictures ?? before;
-  // `before` contains the pictures before the edit. If their layer ids are missing, it can't be determined what has
+  const picturesBefore = data.items.map((item) => ({
+    id: "layerId" in item ? item.layerId : "",
+    name: item.name,
+  }));
+  const knownBefore = data.knownPictures ?? picturesBefore;
+  // Pictures are recognised by the ids of their layers. If such an id is missing, it can't be determined what has
   // changed.
-  if (areSame(before, kids) || !known.length || !before.every(({ id }) => id)) return;
-  const withoutKeys: Choice = { v: data.index, deletedPicture: data.deletedPicture };
-  const choices = [...(layer.keys[Switch.PROP] ?? []), withoutKeys];
-  data.knownPictures = followPictures(choices, before, kids, known);
-  if (areSame(data.knownPictures, kids)) delete data.knownPictures;
-  data.index = Number(withoutKeys.v);
-  data.deletedPicture = withoutKeys.deletedPicture;
-  if (!withoutKeys.deletedPicture) delete data.deletedPicture;
+  if (areSame(picturesBefore, picturesNow) || !knownBefore.length || !picturesBefore.every(({ id }) => id))
+    return;
+  const choiceWithoutKeys: Choice = { v: data.index, deletedPicture: data.deletedPicture };
+  const choices = [...(layer.keys[Switch.PROP] ?? []), choiceWithoutKeys];
+  data.knownPictures = followPictures(choices, picturesBefore, picturesNow, knownBefore);
+  if (areSame(data.knownPictures, picturesNow)) delete data.knownPictures;
+  data.index = Number(choiceWithoutKeys.v);
+  data.deletedPicture = choiceWithoutKeys.deletedPicture;
+  if (!choiceWithoutKeys.deletedPicture) delete data.deletedPicture;
 }
 
 /**
- * If a new picture gets the name of a deleted one, keyframes that selected the deleted picture select the new one. So
- * the program never gives such a name by itself; only the user may do so.
+ * If a new picture gets the name of a deleted one, keyframes that selected the deleted picture select the new one. Only
+ * users may cause this. So the program avoids the names in this list when it names new layers by itself.
  */
 awaitedNames.add({
   id: "switch",
@@ -107,15 +111,12 @@ function syncAll(sync: (layer: Layer) => void): void {
 }
 
 /**
- * Layers that can switch between several pictures store a list of the pictures. `run` updates this list at the end of
- * each edit, so that the change belongs to the edit's undo step.
+ * Layers that can switch between several pictures store a list of the pictures. At the end of each edit, `run` updates
+ * this list and the keyframes, as a part of the edit's undo step.
  *
- * `finish` is called before an edit begins. If the list in a loaded file is outdated, `finish` updates it, so that
- * this change doesn't become part of the user's next undo step. Keyframes stay as they are, because the user hasn't
- * changed the pictures.
- *
- * If another edit is still running (`History.open`), it may have changed the pictures. `finish` then does nothing,
- * and `run` updates both the list and the keyframes.
+ * `finish` is called before the next edit begins. It updates lists that were already outdated in the loaded file, so
+ * that this change doesn't become part of the user's undo step. While another edit is still running (`History.open`),
+ * it leaves the work to `run`.
  */
 commitWorks.add({
   id: "switch",

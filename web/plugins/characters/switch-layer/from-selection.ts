@@ -25,8 +25,8 @@ function canBePicture(layer: Layer): boolean {
 }
 
 /**
- * Returns the selected images and drawings from bottom to top. In this order they become the pictures of the new
- * switch layer.
+ * Returns the selected images and drawings from bottom to top. They become the pictures of a new layer that shows one
+ * of them at a time.
  */
 const selectedPictures = (): Layer[] =>
   App.project.layers
@@ -139,7 +139,8 @@ function createSwitchLayer(sources: Layer[], now: number): Layer | null {
   const frame = frameAround(sources, t);
   const isPart = hasRole(main);
   const make = () => {
-    // The switch layer moves like the body part, so the picture must not move too.
+    // The new layer takes over the movements of the body part. If the body part's picture kept them, it would move
+    // twice.
     if (isPart) removeMovements(main, t);
     return gather(sources, frame, t);
   };

@@ -35,7 +35,10 @@ function editedKid(layer: Layer, kids: readonly Layer[]): Layer | undefined {
   return kids.find(({ id }) => App.state.selection.includes(id));
 }
 
-/** Tells between which pictures a switch layer can switch, and which one it shows. */
+/**
+ * Functions that tell between which pictures a switch layer can switch, and which one it shows. The pictures are either
+ * image files or the layers of a hidden composition (`inner`). `isPre` tells whether the layer has such a composition.
+ */
 export const pictures = {
   isPre: (layer) => Boolean(switchData(layer).compId),
   inner: (layer) => (Switch.isPre(layer) ? compIn(layer) : null),

@@ -17,8 +17,8 @@ refs.add({
       if (item.mediaId) item.mediaId = ref("media", item.mediaId) ?? undefined;
       if (item.layerId) item.layerId = ref("layer", item.layerId, "anywhere") ?? undefined;
     }
-    // Keyframes select pictures by the ids in `knownPictures`. A picture gets a new id when the user cuts and pastes
-    // it, so `ref` replaces the ids here too.
+    // Keyframes select pictures by the ids in `knownPictures`. When the user cuts and pastes a picture, it gets a new
+    // id. `ref` returns this new id.
     const known = Array.isArray(data.knownPictures) ? data.knownPictures.filter(util.isRecord) : [];
     for (const picture of known) {
       picture.id = ref("layer", picture.id, "remembered") ?? "";

@@ -122,7 +122,8 @@ App.on("selection:changed", ({ ids }) => {
   if (mode && (!editedLayer() || !ids.includes(layerId!))) DistortWarp.setMode(null);
 });
 
-// While the handles for the deformation are shown, the selection tool draws no frame around the layer.
+// The selection tool draws no frame around a layer for which `stands` returns true. Here, this is the layer that shows
+// the handles for the deformation instead.
 frameStandIns.add({ id: "distort-warp", order: 10, stands: (layer) => layer === editableTarget()?.layer });
 
 function dot(ctx: CanvasRenderingContext2D, { x, y }: Handle): void {

@@ -50,9 +50,13 @@ const PRESETS: readonly WarpPreset[] = [
 let lastPreset = "flat";
 let strengthNow = 70;
 
-/** Returns the deformation preset whose strength the slider changes, or null if none was applied. */
+/**
+ * Returns the deformation that the user has applied last and whose strength can be changed with a slider. Null if there
+ * is none ("flat").
+ */
 export const presetInUse = (): string | null => (lastPreset === "flat" ? null : lastPreset);
 
+/** Values of the properties `distort` and `warp` that leave a layer undeformed. */
 const NO_OFFSETS = { distort: ident8, warp: ident18 };
 
 /** Applies the built-in deformations to layers, and resets deformations. */

@@ -19,8 +19,9 @@ import { blend, valueOfSpec } from "./recipe";
 /** A keyframe that a quick effect (ready-made animation) is going to create. */
 interface PlannedKey {
   t: number;
+  /** Value of the animated property. */
   v: PropValue;
-  /** Whether `v` is the value that the layer has without the effect. */
+  /** Whether the property has the same value without the quick effect. */
   isRest: boolean;
   interp?: Interpolation;
 }

@@ -137,16 +137,17 @@ export function render(
   plan: WhiteboardPlan,
   picture: CanvasImageSource,
   settings: WhiteboardSettings,
-  { phase, u }: RevealState,
+  { phase, u: progress }: RevealState,
 ): void {
   if (phase !== "out" && ctx.globalAlpha === 1) {
-    drawSoFar(ctx, plan, picture, settings, u);
+    drawSoFar(ctx, plan, picture, settings, progress);
     return;
   }
   // The background, the lines and the coloured areas overlap. They are first drawn on a separate canvas, so that the
-  // layer's opacity applies to all of them together.
+  // layer's opacity applies to all of them together. In the phase "out", the hand leaves, and the finished picture
+  // gradually replaces the drawing.
   const own = Renderer.canvasLike(ctx);
-  drawSoFar(own, plan, picture, settings, phase === "out" ? Infinity : u);
-  if (phase === "out") crossfade(own, picture, plan, u);
+  drawSoFar(own, plan, picture, settings, phase === "out" ? Infinity : progress);
+  if (phase === "out") crossfade(own, picture, plan, progress);
   Renderer.paste(ctx, own);
 }

@@ -29,7 +29,10 @@ const STYLES: WhiteboardStyle[] = [
   },
 ];
 
-/** Styles in which an animated hand uncovers a video. The hand draws no lines, because a video has no fixed ones. */
+/**
+ * Styles in which an animated hand uncovers a video. The hand draws no lines, because the lines in a video change with
+ * each frame.
+ */
 const VSTYLES: WhiteboardStyle[] = [
   {
     id: "vzig",

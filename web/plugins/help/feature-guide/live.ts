@@ -25,11 +25,12 @@ function menu(id: string): string {
   const { menu: places, layerMenu, label } = command;
   const [place] = typeof places[0] === "string" ? [places[0]] : places[0]!;
   const part = place === "layer" && layerMenu ? LAYER_MENU[layerMenu[0]] : "";
-  // Text in brackets after the name only explains the entry in the menu.
+  // A command's name may end with an explanation in brackets, which the guide leaves out.
   const name = label.replace(/\.\.\.$/, "").replace(/ \([^()]*\)$/, "");
   return [menus.get(place)?.label, part, name].filter(Boolean).join(" → ");
 }
 
+/** Returns the values in the guide's texts that depend on the user's settings, such as keyboard shortcuts. */
 export const live = (): GuideValues => ({
   key: (id) => App.Keyboard?.label(id) || "(chưa gán)",
   menu,

@@ -64,8 +64,8 @@ const listOf = (value: PropValue): number[] => (Array.isArray(value) ? value : [
 const MAX_TOTAL_ERROR_FACTOR = 10;
 
 /**
- * Decides which keyframes can be dropped. A line from the keyframe `start` must pass close enough to all dropped
- * keyframes. This class stores the range of slopes for which the line does so.
+ * Decides which keyframes can be dropped. Without them, the values follow a straight line from the keyframe `start` to
+ * the next one that is kept. This class stores how steep the line may be to pass close to all dropped keyframes.
  */
 class SlopeRange {
   readonly #from: number[];
@@ -117,13 +117,13 @@ export function dropNeedlessKeys<T extends PropValue>(keys: AEKey<T>[], toleranc
 }
 
 /**
- * A keyframe of a position (in pixels) or scale (in percent) isn't exported if the value at its time changes by at most
- * this much without it.
+ * Maximum error of exported positions (in pixels) and scales (in percent). A keyframe is left out if the values stay
+ * this exact without it.
  */
 export const MAX_PLACE_ERROR = 0.005;
 /**
- * A keyframe of a rotation (in degrees) or opacity (in percent) isn't exported if the value at its time changes by at
- * most this much without it.
+ * Maximum error of exported rotations (in degrees) and opacities (in percent). A keyframe is left out if the values
+ * stay this exact without it.
  */
 export const MAX_NUMBER_ERROR = 0.001;
 

@@ -17,6 +17,7 @@ declare module "../../../tools/brush/api" {
 }
 
 async function reducedPicture(data: string): Promise<string> {
+  // A file with too many nested shapes would block the page while the browser draws it.
   if (!isPictureAddress(data) && (await isEndlessPicture(await (await fetch(data)).blob())))
     throw new Error(`ảnh ${ENDLESS_PICTURE}`);
   const picture = new Image();

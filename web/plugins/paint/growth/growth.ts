@@ -108,12 +108,12 @@ export function widen(edit: PaintEdit, box: Box): ((step: HistoryEntry) => Histo
   };
 }
 
-/** An edit that paints beyond the edge of a drawing. During the edit, the layer has a larger, temporary bitmap. */
+/** Lets the user paint beyond the edge of a drawing. During such an edit, the layer has a larger, temporary bitmap. */
 export class Growth {
   readonly #old: Bitmap;
   /**
-   * The layer's data before the edit, which adapts them to the larger bitmap. Afterwards, they are restored from here,
-   * because converting them back would cause rounding errors.
+   * Copy of the layer's data before the edit. The temporary bitmap needs other values, for example for the anchor.
+   * After the edit, this copy restores the old values, because converting them back would cause rounding errors.
    */
   readonly #record: Omit<Layer, "rt">;
 

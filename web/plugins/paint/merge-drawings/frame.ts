@@ -19,8 +19,8 @@ interface DrawingPart extends Box {
 
 /**
  * Several drawings are merged into one new bitmap, which covers the composition and all these drawings. Returns where
- * one side of the bitmap begins and how long it is, in pixels of the composition. Call this once for the width and
- * once for the height. If a side would be too long, paint outside the composition is cut off, but never paint inside.
+ * one side of the bitmap begins and how long it is, in pixels of the composition. Call this once for the width and once
+ * for the height. A side that would be too long is shortened, but still covers the whole composition.
  */
 function mergedSide(
   cornerPositions: readonly number[],

@@ -19,7 +19,10 @@ import { strokesIn } from "./strokes";
 
 const selectedDrawings = () => App.getSelectedLayers().filter(({ type }) => type === "drawing");
 
-/** Draws the layers into a new bitmap, even if they aren't visible now. The first one is the lowest. */
+/**
+ * Draws copies of the original drawings (`looks`) into a new bitmap, the lowest one first. Drawings that aren't visible
+ * now are included.
+ */
 function paint({ looks, all }: Originals, { x, y, w, h }: Frame, t: number): Bitmap {
   const { comp } = App.project;
   return wholePicture(w, h, (ctx) => {
@@ -84,19 +87,22 @@ function addMerged(originals: Originals, { x, y, w, h }: Frame, content: LayerRu
 }
 
 /** Removes the layers that were merged, and the track mattes of other layers that refer to them. */
-function removeMerged(layers: readonly Layer[]): void {
+function removeOriginals(layers: readonly Layer[]): void {
   const removedIds = new Set(layers.map(({ id }) => id));
   leaveAdjustments(layers);
   Project.removeLayers([...removedIds]);
   for (const layer of App.project.layers) if (removedIds.has(layer.matte?.src ?? "")) delete layer.matte;
 }
 
-/** Replaces the original drawings by one new drawing, whose bitmap and stroke log are in `content`. */
+/**
+ * Replaces the original drawings by one new drawing, whose bitmap and stroke log are in `content`. Layers that had an
+ * original drawing as their parent or matte don't get the new one instead (`followers`).
+ */
 function replaceByMerged(originals: Originals, frame: Frame, content: LayerRuntime, t: number): Layer {
   const { layers, matte } = originals;
   const make = () => {
     const merged = addMerged(originals, frame, content, t);
-    removeMerged(layers);
+    removeOriginals(layers);
     return merged;
   };
   const merged = replaceLayers(layers, make, t, { followers: false });

@@ -10,7 +10,10 @@ export interface Originals {
   layers: readonly Layer[];
   /** Copies of the drawings, in the same order, with the opacity and the matte with which they are painted. */
   looks: readonly Layer[];
-  /** All layers of the composition, but with the copies in `looks` instead of the original drawings. */
+  /**
+   * The layers of the composition. The copies in `looks` take the place of the original drawings. Adjustment layers
+   * that will also change the merged drawing are left out.
+   */
   all: Layer[];
   /** The matte of the merged drawing. It only has one if all original drawings have the same matte. */
   matte: Layer["matte"];
@@ -39,7 +42,10 @@ function hasVisibleMatte(layer: Layer, t: number): boolean {
   return Boolean(matteLayer && Renderer.isActive(matteLayer, t));
 }
 
-/** Returns the adjustment layers that change only certain layers (mode "sel"), at least one of them from `layers`. */
+/**
+ * Some adjustment layers change only certain layers (mode "sel"). Returns those that change at least one of the
+ * drawings in `layers`.
+ */
 function adjustmentsOf(layers: readonly Layer[]): Layer[] {
   const { AdjLayer } = App;
   const changesDrawing = (one: Layer) => layers.some(({ id }) => AdjLayer?.targets(one).includes(id));
@@ -47,8 +53,8 @@ function adjustmentsOf(layers: readonly Layer[]): Layer[] {
 }
 
 /**
- * `layers` are the drawings that are being merged into one. Whether the adjustment layer changes all of them. If so, it
- * must also change the merged drawing.
+ * Whether the adjustment layer changes all drawings that are being merged (`layers`). If so, it must also change the
+ * merged drawing.
  */
 const isForAll = (adjustment: Layer, layers: readonly Layer[]): boolean =>
   layers.every(({ id }) => App.AdjLayer!.targets(adjustment).includes(id));

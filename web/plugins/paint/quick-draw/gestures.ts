@@ -31,14 +31,15 @@ export interface Sizing {
 }
 
 /**
- * While the user drags to change the brush, sideways movement changes its size, and vertical movement its hardness.
- * The first pixels of vertical movement are ignored, because nobody drags exactly sideways.
+ * Users can drag sideways to change the size of the brush, and up or down to change its hardness. The first pixels up
+ * or down are ignored, because nobody drags exactly sideways.
  */
 const DEAD_ZONE_PX = 10;
 const MAX_SIZE_PX: Record<BrushKind, number> = { brush: 300, eraser: 400 };
 
 let gesture: Pick | Sizing | null = null;
 
+/** Returns what the user is doing now: picking a colour from the picture, or changing the brush. Null if neither. */
 export const running = (): Pick | Sizing | null => gesture;
 
 const pointerOf = ({ raw }: { raw: Event }) => (raw as PointerEvent).pointerType;

@@ -21,15 +21,15 @@ const hasSelection = () => PixelSel.has();
 const actsOnPixels = (action: Action) =>
   App.state.selectedKeys.length === 0 && pickedKind(action)?.id !== "list-entry";
 /**
- * Whether the selected pixels belong to a selected layer. In an animation that is drawn frame by frame, they are seen on
- * each drawing of the row.
+ * Whether the selected pixels belong to a selected layer. In an animation that is drawn frame by frame, the selected
+ * pixels belong to all drawings, so the drawing that is shown now may be selected instead.
  */
-function isOnLayer(): boolean {
+function arePixelsOnSelectedLayer(): boolean {
   const layer = PixelSel.layer();
   const { selection } = App.state;
   return layer !== null && (selection.includes(layer.id) || selection.includes(shownClip(layer)?.id ?? ""));
 }
-const otherLayerSelected = () => App.state.selection.length > 0 && !isOnLayer();
+const otherLayerSelected = () => App.state.selection.length > 0 && !arePixelsOnSelectedLayer();
 const isClipboardFilled = () => PixelSel.clipboard() !== null;
 
 const orWarn = (done: boolean, text: string) => {
@@ -62,7 +62,7 @@ const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<Com
     label: "Sao chép vùng chọn (điểm ảnh)",
     shortcut: "Ctrl+C",
     priority: HIGHEST_PRIORITY,
-    when: () => isOnLayer() && actsOnPixels("copy"),
+    when: () => arePixelsOnSelectedLayer() && actsOnPixels("copy"),
     enabled: hasSelection,
     run: () => PixelSel.copy(),
   },
@@ -72,7 +72,7 @@ const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<Com
     label: "Cắt vùng chọn ra lớp mới (và sao chép)",
     shortcut: "Ctrl+X",
     priority: HIGHEST_PRIORITY,
-    when: () => isOnLayer() && actsOnPixels("cut"),
+    when: () => arePixelsOnSelectedLayer() && actsOnPixels("cut"),
     enabled: hasSelection,
     run: () => PixelSel.cut(),
   },
@@ -92,7 +92,7 @@ const selectionCommands: (Pick<CommandDef, "id" | "label" | "run"> & Partial<Com
     label: "Bỏ vùng chọn",
     shortcut: "Ctrl+D",
     priority: HIGHEST_PRIORITY,
-    when: () => isOnLayer() && actsOnPixels("duplicate"),
+    when: () => arePixelsOnSelectedLayer() && actsOnPixels("duplicate"),
     enabled: hasSelection,
     run: () => PixelSel.clear(),
   },

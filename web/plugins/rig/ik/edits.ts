@@ -11,9 +11,9 @@ import { IK, type Segments } from "../ik-api";
 
 const NO_CHAIN = "IK: chọn bàn tay (hoặc cẳng tay) đã nối cha-con: bắp tay → cẳng tay → bàn tay";
 /**
- * The program guesses where in the frame of its last layer a limb ends. Usually this is the middle of one side, so a
- * corner is chosen only if it is clearly farther from the joint. This is the required difference, as a fraction of half
- * the frame's shorter side.
+ * A limb without a hand ends at the edge of its last layer. The program chooses the middle of one side, or a corner if
+ * the corner is clearly farther from the joint. This is how much farther the corner must be, as a fraction of half the
+ * layer's shorter side.
  */
 const MIN_CORNER_LEAD = 0.3;
 

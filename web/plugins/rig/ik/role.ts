@@ -37,8 +37,8 @@ export const segmentRole: LayerRole = {
       const [newUpper, newLower] = layer === lower ? [upper, to] : [to, lower];
       if (!newUpper) return;
       const newTip = wrist && pairOf(Renderer.toLocal(newLower, t, ...wrist));
-      // `flip` makes the limb bend to the other side than its segments were drawn. The segments have just been turned
-      // into the pose that the limb had, so `flip` isn't needed any more.
+      // `flip` bends the elbow or knee to the side opposite to the pose of the segments. If `solved` is set, the
+      // segments were just turned into the pose that was seen on the screen, so `flip` isn't needed any more.
       newLower.ik = { ...data, upper: newUpper.id, tip: newTip, flip: solved ? false : data.flip };
       newUpper.ikLower = newLower.id;
     };
@@ -57,8 +57,8 @@ const lowerSegmentOf = (end: Layer): Layer[] =>
 
 /**
  * The hand or foot of a limb can be replaced by another layer, for example by one that shows an open hand or a fist.
- * Until the new layer is attached, the limb ends at the same point without a hand. Otherwise the limb would move, and
- * the new layer would be attached to the limb in the wrong pose.
+ * Before the old layer is removed, `release` stores its position as the end of the limb (`tip`). Otherwise the limb
+ * would move, and the new layer would be attached in the wrong pose.
  */
 export const endRole: LayerRole = {
   has: (layer) => lowerSegmentOf(layer).length > 0,

@@ -114,8 +114,8 @@ export const wristsNow = (): Wrist[] =>
   });
 
 /**
- * If the edit has removed a limb's hand (`chain.c`), stores the point at which the hand was as the end of the limb
- * (`tip`), so that the limb doesn't move. The edit may have moved the limb to another composition.
+ * Keeps limbs in place whose hand was removed by an edit: the hand's former position becomes the end of the limb
+ * (`tip`). The edit may also have moved the limb to another composition.
  */
 function keepWrists(before: readonly Wrist[]): void {
   for (const { lowerId, tip, t } of before) {
@@ -123,28 +123,29 @@ function keepWrists(before: readonly Wrist[]): void {
     const cur = Project.getCompData(Project.compIdOf(lower));
     const chainAt = (time: number) => lower && Renderer.within({ cur }, () => IK.chainOf(lower, time));
     const chain = lower && chainAt(App.getLayer(lowerId) ? t : lower.start);
-    // `chain.c` is the limb's hand, and `chain.k` its stored settings.
+    // `chain.c` is the limb's hand, and `chain.k` are the limb's settings for inverse kinematics.
     if (chain && !chain.c) lower.ik = { ...chain.k, tip: [tip[0], tip[1]] };
   }
 }
 
 /**
- * A limb with inverse kinematics stores the ids of its layers. If the layers were cut into clips, these ids may
- * belong to clips that are shown at another time. Replaces them by the ids of clips that are shown together with the
- * lower segment (`lower`).
+ * The layers of a limb store each other's ids. If a layer was cut into clips, the stored id may belong to a clip that
+ * is shown at another time. Replaces such ids by those of the clips that are shown together with the forearm or lower
+ * leg (`lower`).
  */
 function updateChainReferences(): void {
   for (const lower of App.project.layers) {
     const chain = lower.ik && IK.chainOf(lower, lower.start);
     if (!chain) continue;
-    const { a: upper, c: end, target, k } = chain;
-    const known = find(upper.ikLower);
-    // `ikLower` must refer to a clip of the lower segment that has inverse kinematics (`ik`). In older projects, a cut
-    // may have left some clips of this segment without `ik`.
-    if (!known?.ik || Renderer.parentOf(known, known.start) !== upper) upper.ikLower = lower.id;
-    const now = { upper: upper.id, end: end?.id ?? k.end, target: target?.id ?? k.target };
-    if (Object.entries(now).some(([part, id]) => k[part as keyof typeof now] !== id))
-      lower.ik = { ...k, ...now };
+    const { a: upper, c: end, target, k: settings } = chain;
+    const storedLower = find(upper.ikLower);
+    // `ikLower` must refer to a clip of the forearm or lower leg that has settings for inverse kinematics (`ik`). In
+    // older projects, a cut may have left some of its clips without these settings.
+    if (!storedLower?.ik || Renderer.parentOf(storedLower, storedLower.start) !== upper)
+      upper.ikLower = lower.id;
+    const shownIds = { upper: upper.id, end: end?.id ?? settings.end, target: target?.id ?? settings.target };
+    if (Object.entries(shownIds).some(([part, id]) => settings[part as keyof typeof shownIds] !== id))
+      lower.ik = { ...settings, ...shownIds };
   }
 }
 
@@ -166,8 +167,8 @@ export function bend(layer: Layer, t: number, state: { rot: number }): void {
     state.rot += IK.solve(layer, t)?.db ?? 0;
   } else if (layer.ikLower) {
     const [shown, named] = shownClipAndLayer(layer.ikLower, t);
-    // `ikLower` contains the id of the limb's lower part. If this part was cut into several clips, only the shown clip
-    // counts, even if it has no inverse kinematics and the clip with this id (`named`) has.
+    // `ikLower` is the id of the limb's lower part. If this part was cut into clips, `named` is the clip with this id,
+    // and `shown` the one that is shown at the time `t`. Only the settings of `shown` count then.
     const lowers = shown && named && isPiece(shown, named) ? [shown] : [shown, named];
     // In a limb, `a` is the upper part, and `da` the angle by which inverse kinematics rotates it.
     const lower = lowers.find((one) => one && IK.chainOf(one, t)?.a === layer);

@@ -53,8 +53,8 @@ companionKinds.add({
 });
 
 /**
- * A limb, such as an arm, reaches for its target layer. If only one of the two has moved into a nested composition,
- * the limb gets a copy of the target in its own composition.
+ * Limbs reach for a target layer. If only the limb or only its target has moved into a nested composition, gives the
+ * limb a copy of the target in its own composition. The lower segment of the limb (`lower`) stores the target's id.
  */
 export function keepTargets({ moved, before, copy }: NestedLayers): void {
   const inside = new Set(moved);

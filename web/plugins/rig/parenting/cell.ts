@@ -66,7 +66,7 @@ export const controls = {
     list.addEventListener("change", () => {
       const child = layer();
       if (child) Parenting.forLayer(child, list.value || null, !shift);
-      // The chosen layer may have been refused, so show the parent that the layer has now.
+      // Not every layer can become the parent. So show which parent the layer really has now.
       fillAll();
       list.blur();
     });

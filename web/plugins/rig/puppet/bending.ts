@@ -103,9 +103,9 @@ function placeOnMesh(layer: Layer, t: number, [x, y]: Pair): Pair | null | undef
 }
 
 /**
- * Returns the point of the original picture that the pins have moved to `place`. The result is calculated from the
- * pins (`Rule`) and not from the corners of the mesh. So it is exact, and `place` may lie outside the mesh. `start`
- * is a point near the result, if one is known.
+ * Returns the point of the original picture that the pins have moved to `place`. The calculation uses the formula by
+ * which pins move any point (`Rule`), not the mesh. So the result is exact, and `place` may lie outside the mesh.
+ * `start` is a point near the result, if one is known.
  */
 function placeByRule(layer: Layer, t: number, place: Pair, start?: Pair): Pair {
   const data = layer.puppet!;

@@ -7,8 +7,8 @@ import { copyPinDrivers } from "./edits";
 import { propOf } from "./pins";
 
 /**
- * `toRest` converts a point of the drawing as pins have deformed it to the same point of the original drawing, so that
- * strokes appear under the pen. `fromRest` converts points back.
+ * Makes strokes appear under the pen in drawings that are deformed by pins. `toRest` converts a point of the deformed
+ * drawing to the original drawing, and `fromRest` converts points back.
  */
 pointSteps.add({
   id: "puppet",

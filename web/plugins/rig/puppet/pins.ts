@@ -11,6 +11,7 @@ export const JOINT_SOFTNESS = 0.35;
 const HARD_ZONE = 0.15;
 /** Maximum number of pins that are used for a deformation. */
 export const MAX_PINS = 64;
+/** A pin counts as moved if it is farther than this from its place in the undeformed picture, in pixels. */
 const MAX_REST_DISTANCE = 1e-4;
 
 export const propOf = (id: string) => `pin:${id}`;

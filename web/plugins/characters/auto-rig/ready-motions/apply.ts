@@ -25,13 +25,14 @@ function clipsDuring(part: CharPart, { t0, t1 }: Course): CharPart[] {
 }
 
 /**
- * Splits a character whose body parts were cut into clips. Each returned character has at most one clip of every body
- * part, so that a motion can be written to all clips one after another.
+ * The body parts of a character may have been cut into clips. Returns several characters, each with at most one clip of
+ * every body part, so that a motion can be written to all clips one after another.
  */
 function splitByClips(character: CharHandle, course: Course): CharHandle[] {
   const { skel: skeleton, compId, cl: hostLayer } = character;
   const movesBones = moversOf(character).some(({ id }) => id === skeleton?.id);
-  // If the motion moves the bones of a skeleton, only the skeleton's own clips matter.
+  // A motion that moves bones writes its keyframes to the skeleton. So it needs the clips of the skeleton, not those of
+  // the pictures.
   if (skeleton && movesBones)
     return writeAlong(skeleton, course.t0, course.t1, (clip) => ({
       ...App.Skeleton!.proxyChar(clip),
@@ -51,16 +52,16 @@ function splitByClips(character: CharHandle, course: Course): CharHandle[] {
   });
 }
 
-/**
- * Returns the layers that a motion moves. If the character's parts are bones, this is their skeleton, with whose id
- * and a "#" the ids of bones begin.
- */
+/** Returns the layers that a motion moves: the character's body parts, or their skeleton if these parts are bones. */
 function moversOf({ parts }: CharHandle): Layer[] {
   // The id of a bone consists of its skeleton's id, a "#" and the bone's own id.
   const ids = new Set(Object.values(parts).map(({ id }) => id.split("#")[0]!));
   return [...ids].flatMap((id) => App.getLayer(id) ?? []);
 }
 
+/**
+ * Returns in which direction the character looks and which arm makes the motion, both now and in the original motion.
+ */
 function stanceOf(character: CharHandle, def: MotionDef, options: MotionOptions, t0: number): Stance {
   const { motion = "", arm, armAware, nearArm, armSrc, savedFacing } = options;
   const facing = sides.resolveFacing(character, { ...options, t0 });

@@ -51,8 +51,9 @@ const playheadIn = ({ cl }: CharHandle): number =>
   Math.max(0, cl ? timeInside([cl], App.state.time) : App.state.time);
 
 /**
- * Returns how many seconds the character takes to return to the pose at rest after a motion. That is usually as long
- * as it takes to begin the motion (`ramp`), but less in a short motion, so that time is left between the two.
+ * Returns how many seconds the character takes to return to the pose at rest after a motion. Usually, this takes as
+ * long as the way from the pose at rest into the motion (`ramp`). In a short motion it is faster, so that time is left
+ * for the motion itself.
  */
 function outroSeconds(ramp: number, speed: number, duration: number): number {
   const defaultSeconds = Math.min(0.28 / speed, Math.max(0.2 / speed, Math.min(0.3, 0.2 * duration)));

@@ -111,9 +111,9 @@ export function flipWithin({ root, layers }: CharHandle, part: CharPart, t: numb
   const [layer, characterRoot] = [asLayer(part), asLayer(root)];
   if (!layer || !characterRoot) return { turn: 1, x: 1 };
   const ownSigns = ownMirrorSigns(layer, t);
-  // Only the parents between the body part and the character's root layer matter here. A mirrored layer has the sign
-  // −1, others have 1, so multiplying by the same sign twice has no effect. This cancels the signs of the body part
-  // itself, and those of the root layer and its parents.
+  // A mirrored layer has the sign −1, others have 1. `mirrorSignsOnScreen` multiplies the signs of a layer and all its
+  // parents. Only the parents between the body part and the character's root layer matter here, so the other signs are
+  // divided out. For 1 and −1, dividing is the same as multiplying.
   const [x, y] = times(
     times(mirrorSignsOnScreen(layer, layers, t), ownSigns),
     mirrorSignsOnScreen(characterRoot, layers, t),

@@ -29,10 +29,13 @@ const nameOf = (key: string): string => `file/${key}`;
  * than the browser's storage, which may be deleted when the disk is full.
  */
 export function hostStorage(library: HostLibrary): LibraryStorage {
-  /** Storage path of each blob that is already stored. Those blobs needn't be written again. */
+  /** The blobs that are already stored, with their storage paths. They needn't be written again. */
   const stored = new WeakMap<Blob, string>();
   return {
-    /** `library.note` returns the short record of a character or medium (`Note`), without its files. */
+    /**
+     * A `Note` is the short record of a character or medium, without its files. `library.list` returns the notes of all
+     * items, and `library.note` that of one item.
+     */
     ids: async () => ((await library.list()) as Note[]).flatMap((note) => note?.id ?? []),
     labelOf: async (id) => ((await library.note(hostId(id))) as Note | undefined)?.name,
 

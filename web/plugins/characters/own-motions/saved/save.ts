@@ -45,10 +45,10 @@ export const saving = {
     unfolded.add(item.id);
     if (!(await store(item, (motions) => [...motions, motion])))
       return warn(`“${item.name}” không còn trong thư viện: chuyển động chưa được lưu`) ?? null;
-    const live = App.findLayer(skeleton.id);
-    // The skeleton may still refer to a library item that was deleted.
-    if (live && !library().get(live.libId) && link !== false) {
-      live.libId = item.id;
+    const skeletonNow = App.findLayer(skeleton.id);
+    // Link the skeleton to the library item, unless it is already linked to another item that still exists.
+    if (skeletonNow && !library().get(skeletonNow.libId) && link !== false) {
+      skeletonNow.libId = item.id;
       App.markDirty();
     }
     UI.toast(

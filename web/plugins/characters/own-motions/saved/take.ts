@@ -56,20 +56,16 @@ export function selectedMotion(skeleton: Layer | null): MotionSelection | null {
 
 type Line = [Pair, Pair];
 
-/**
- * Returns the skeleton's bones as lines in the composition at the time `t`.
- *
- * `pose.pose` contains the movement of each bone within the skeleton. `pose.SW` converts coordinates of the skeleton
- * to those of the composition.
- */
+/** Returns the skeleton's bones as lines in the composition at the time `t`. */
 function stickFigure(skeleton: Layer, t: number): Line[] {
   const { solve, onBones, jointWorld, joints } = App.Skeleton!;
   const pose = solve(skeleton, t);
+  const { pose: boneMatrices, SW: skeletonToComp } = pose;
   const rest = joints(skeleton);
   return onBones(skeleton).flatMap(({ id, root, tip }): Line[] => {
-    const [from, end, matrix] = [jointWorld(pose, root), rest[tip], pose.pose[id]];
+    const [from, end, matrix] = [jointWorld(pose, root), rest[tip], boneMatrices[id]];
     if (!from || !end || !matrix) return [];
-    const { x, y } = pointAt(mulMat(pose.SW, matrix), ...end);
+    const { x, y } = pointAt(mulMat(skeletonToComp, matrix), ...end);
     return [[from, [x, y]]];
   });
 }

@@ -162,8 +162,8 @@ export const applying: Applying = {
     for (const clip of selected) {
       const data = compIn(clip);
       const skeletons = data?.layers.filter(isSkeleton) ?? [];
-      // If the user has drawn the figure in this project and then saved a motion of it in the library, only the
-      // skeleton has the `libId` of the library item.
+      // A figure that was drawn in this project doesn't come from the library. But if one of its motions was saved
+      // there, its skeleton refers to the library item by `libId`.
       const linked = skeletons.find(({ libId }) => libId === id);
       const isFromLibrary = clip.libId === id || data?.comp.libId === id;
       const found = linked ?? (isFromLibrary ? skeletons[0] : undefined);

@@ -14,10 +14,11 @@ export const hasAliasTracks = (tracks: readonly MotionTrack[]): boolean =>
   tracks.some((track) => Object.hasOwn(App.CharRig?.PART_ALIAS ?? {}, String(track?.[0])));
 
 /**
- * Returns how a saved motion must be adapted to a character. A motion of the style "parametric" fits any arm and any
- * direction. Other motions were recorded with one arm (`armSrc`) and in one direction (`facingSaved`).
+ * Returns how a saved motion must be adapted to a character. `armAware` tells whether the motion uses the arm that the
+ * user has chosen. `armSrc` is the arm with which the motion was recorded, and `facingSaved` the direction in which the
+ * character looked.
  *
- * `armAware` is true if the user's choice of the arm matters.
+ * Motions of the style "parametric" fit any arm and any direction.
  */
 function flagsOf({ style, armAware, closed, facing, tracks }: CustomMotion, arm: string) {
   const parametric = style === "parametric" || Boolean(armAware) || hasAliasTracks(tracks);

@@ -9,13 +9,13 @@ import { UI } from "../../../../ui/api";
 import { type CustomHandApi, type CustomHandEntry, type PictureHand, Whiteboard } from "../../whiteboard-api";
 
 /**
- * Users can add their own picture of a hand with a pen, which then seems to draw a layer. Maximum width and height in
- * pixels of this picture in a project.
+ * Maximum width and height in pixels of a user's own picture of a hand with a pen. In a project, such a hand can seem
+ * to draw a layer.
  */
 export const PROJECT_COPY_PX = 720;
 /**
- * The program also keeps the users' pictures of hands in a list, for use in other projects. Maximum width and height in
- * pixels of a picture in this list, for which there is little storage space.
+ * The program keeps smaller copies of these pictures in a list for use in other projects. This is their maximum width
+ * and height in pixels, because there is little storage space for the list.
  */
 const LIST_COPY_PX = 420;
 

@@ -54,8 +54,8 @@ function pathThrough(stroke: Stroke): Path2D {
 }
 
 /**
- * Plans how an animated hand draws a picture: collects the movements of the hand's pen in `ops`. `ink` is the length
- * of all lines so far, and `band` the height of the rows in which the hand colours.
+ * Plans how an animated hand draws a picture. `ops` lists the movements of the hand's pen, and `ink` is the length of
+ * all lines so far. To colour an area, the hand moves along rows of the height `band`.
  */
 class Pen {
   readonly ops: PlanOp[] = [];

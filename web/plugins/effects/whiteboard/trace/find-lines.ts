@@ -36,8 +36,8 @@ const EDGE_DISTANCE_PX = 3;
  */
 const MIN_AREA_RADIUS_PX = 9;
 /**
- * When an area is removed, this many pixels around it are removed too. Otherwise its corners would remain and look
- * like lines.
+ * Large dark areas are removed from the picture together with this many pixels around them. Otherwise the corners of
+ * the areas would remain and look like lines.
  */
 const ROUND_EDGE_PX = 3;
 

@@ -31,7 +31,8 @@ const MAX_PASSES = 20;
  * The index tells which of the eight neighbours are marked, one bit each, clockwise from the north.
  *
  * The first table removes pixels at the lower right edge of a line, the second at the upper left edge. Each binary
- * number selects three neighbours. A pixel is only removed if not all three of them are marked.
+ * number stands for a group of three neighbours. A pixel is only removed if both groups of the table contain a
+ * neighbour that isn't marked.
  */
 const REMOVABLE = [
   [0b00010101, 0b01010100],

@@ -20,8 +20,8 @@ export const isCarried = (layer: Layer): boolean =>
 
 /**
  * Returns how a layer is moved by a bone, or by a former parent whose movement it has kept. The movement of its present
- * parent isn't included, because After Effects applies it itself. `Renderer.parentMatrix` would include it, so that is
- * only used for layers without a parent.
+ * parent isn't included, because After Effects applies it itself. `Renderer.parentMatrix` includes the present parent,
+ * so this function only uses it for layers without one.
  */
 export const movementBeyondParent = (layer: Layer, t: number): Matrix =>
   (Renderer.parentOf(layer, layer.start) && inheritedAt(layer, t)) || Renderer.parentMatrix(layer, t);

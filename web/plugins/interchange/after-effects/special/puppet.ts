@@ -15,8 +15,8 @@ import { num } from "../values";
 /** Seeking a video has failed if the program makes no progress for this many milliseconds. */
 const SEEK_TIMEOUT_MS = 30_000;
 /**
- * After the first failure, this shorter limit applies to all further frames. A video that can't seek would otherwise
- * delay each of them for long.
+ * Limit that replaces `SEEK_TIMEOUT_MS` once a video has failed to seek. Otherwise, a video that can't seek would delay
+ * every further frame by the full time.
  */
 const SHORT_SEEK_TIMEOUT_MS = 3000;
 /** Maximum margin in pixels around the picture of a deformed layer. */

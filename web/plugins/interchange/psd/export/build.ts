@@ -24,8 +24,8 @@ const ADJUSTMENT = "lớp chỉnh màu — hiệu ứng đã nằm trong ảnh t
 export type Step = () => void;
 
 /**
- * Pictures of the exported PSD document are drawn after its structure is known. Returns a function that runs `step`
- * later, but for the nested composition that the renderer is drawing now.
+ * Pictures of the exported PSD document are drawn after its structure is known. Returns a function that runs `step` at
+ * that time. The renderer then draws the same nested composition (`cur`) as it does now.
  */
 function inSameScope(step: Step): Step {
   const { cur, compStack, _depth } = Renderer;

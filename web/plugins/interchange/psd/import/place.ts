@@ -92,8 +92,8 @@ function rig(compId: string): string {
 }
 
 /**
- * Creates a composition of the imported document's size and a layer that shows it. Returns the report on automatic
- * rigging, or null if the composition that should show it no longer exists.
+ * Creates a composition of the imported document's size, and a layer that shows it in the composition `destination`.
+ * Returns the report on automatic rigging, or null if `destination` no longer exists.
  */
 export async function placeComp(
   items: readonly MediaItem[],

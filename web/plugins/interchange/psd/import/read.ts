@@ -90,8 +90,8 @@ function clipTo(base: Node, basePictures: readonly Picture[], inherited: Inherit
   const shapes = (visibleBelow.length ? visibleBelow : basePictures).map(
     ({ node, cuts, opacity, strength }) => ({
       node,
-      // Use only the masks of the picture itself. `cuts` begins with the masks of the groups that contain the picture
-      // (`inherited.cuts`). The clipped layers lie in the same groups and already have these masks.
+      // `cuts` begins with the masks of the groups that contain the picture (`inherited.cuts`). These are left out
+      // here, because the layers that are clipped to the picture lie in the same groups and already have them.
       cuts: cuts.slice(inherited.cuts.length),
       strength: inherited.opacity && (strength * opacity) / inherited.opacity,
     }),

@@ -18,7 +18,9 @@ export const isLarge = ({ w, h }: Size): boolean => w * h > 600_000;
 
 let worker: Worker | null = null;
 
-/** Runs the worker's tasks one after another, because each click depends on the previous selection. */
+/**
+ * Runs the worker's tasks one after another, because each task may continue the selection that the previous one made.
+ */
 const runInOrder = takingTurns();
 
 const runInWorker = (task: MaskTask, transfer: Transferable[] = []): Promise<Uint8Array> =>

@@ -42,8 +42,8 @@ function traceLoop({ cells, cellsPerRow, cellSide }: Grid, start: number): numbe
   // A corner of a grid cell has the index of the cell to its lower right. Each list contains one offset for each
   // direction: right, down, left, up. `steps` leads from a corner to the next one.
   const steps = [1, cellsPerRow, -1, -cellsPerRow];
-  // When the outline is followed in one of these four directions, one grid cell lies on its right side and one on its
-  // left side. These are the offsets from the present corner to the cell on the right and to the cell on the left.
+  // While the outline is followed in a direction, one grid cell lies on its right side and one on its left side. For
+  // each of the four directions, these lists contain the offset from the present corner to that cell.
   const onRight = [0, -1, -cellsPerRow - 1, -cellsPerRow];
   const onLeft = [-cellsPerRow, 0, -1, -cellsPerRow - 1];
   const points: number[] = [];

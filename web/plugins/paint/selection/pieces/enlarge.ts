@@ -13,7 +13,10 @@ interface Selected {
   selection: PixelSelection;
 }
 
-/** Enlarges a selection mask for a picture of another size. Its edges stay sharp but become smooth. */
+/**
+ * Enlarges a selection mask for a picture of another size. The edges become smooth instead of showing large pixels, but
+ * aren't blurred.
+ */
 function enlargedMask({ mask, w, h }: PixelSelection, width: number, height: number): Uint8Array {
   const image = new ImageData(w, h);
   for (let i = 0; i < mask.length; i++) image.data[4 * i + 3] = mask[i]!;

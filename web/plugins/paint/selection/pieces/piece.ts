@@ -39,8 +39,8 @@ function mirrored(canvas: Bitmap, { flipH, flipV }: Layer): Bitmap {
  * same as those of `layer`. If `layer` is a playing video, only the frame at the playhead was copied, so the new layer
  * begins at the playhead.
  *
- * If `layer` was shortened when its composition was cut, `uncut` contains its times before the cut. The new layer gets
- * them too, so that both become longer together when the cut is moved.
+ * If `layer` became shorter when its composition was cut, `uncut` contains its times before the cut. The new layer gets
+ * a copy of `uncut`, so that moving the cut changes the length of both layers.
  */
 function timingOfNewLayer(layer: Layer): Pick<Layer, "start" | "dur" | "fadeIn" | "fadeOut" | "uncut"> {
   const { start, dur, fadeIn, fadeOut } = layer;
@@ -154,13 +154,13 @@ export function addToComp(copied: PixelClipboard, shift = 0): Layer {
   const layer = layerFrom(copied, idInOpenComp);
   layer.row = Tracks.newRowId();
   App.project.layers.splice(Project.insertIndex(), 0, layer);
-  // Moves the layer to the place from which the pixels were copied.
   copied.moveToOriginalPlace(layer);
   copied.linkRows([layer], { isHome: isSameComp, isShifted: shift !== 0 });
   if (shift) Anim.shiftKeys(layer, shift);
   layer.start = util.snapTime(layer.start + shift);
   if (shift) dropEndedMatte(layer);
-  // `piece` has the id of the original layer. What refers to that layer may now refer to the new one too.
+  // `copied.piece` has the id of the layer from which the pixels were copied. Lists that contain this layer, such as
+  // the targets of an adjustment layer, get the new layer too.
   if (isSameComp) passRefsOn(new Map([[copied.piece.id, layer.id]]));
   if (isSameComp && copied.row && Tracks.rowById(copied.row)) Tracks.moveToNewRow([layer], copied.row);
   App.setSelection([layer.id]);

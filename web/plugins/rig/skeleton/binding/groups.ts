@@ -80,16 +80,19 @@ export function bindGroup(
   anchorOnBone(layer, group, skeleton, boneId, t);
 }
 
-/** Detaches the shape group from its bone without moving the group at time `t`. */
+/**
+ * Detaches the shape group from its bone. At time `t`, the group stays in its place, because its own values take over
+ * the transform that the bone gave it.
+ */
 function detachAt(layer: Layer, group: ShapeGroupEntry, t: number): void {
-  const before = App.Shape!.groupPre(layer, group, t);
+  const boneTransform = App.Shape!.groupPre(layer, group, t);
   const skeleton = findSkel(group.store.bone!.s, t);
   delete group.store.bone;
-  if (!before || (skeleton && removeLayerMotion(layer, group, skeleton, before, t))) return;
+  if (!boneTransform || (skeleton && removeLayerMotion(layer, group, skeleton, boneTransform, t))) return;
   const values = new GroupValues(layer, group);
-  const size = Math.sqrt(Math.abs(areaFactor(before))) || 1;
-  const turned = (Math.atan2(before[1], before[0]) * 180) / Math.PI;
-  values.movePlaces(before);
+  const size = Math.sqrt(Math.abs(areaFactor(boneTransform))) || 1;
+  const turned = (Math.atan2(boneTransform[1], boneTransform[0]) * 180) / Math.PI;
+  values.movePlaces(boneTransform);
   values.change("rot", (value) => value + turned);
   for (const field of ["scaleX", "scaleY"] as const) values.change(field, (value) => value * size);
 }

@@ -26,12 +26,12 @@ function freezePins(layer: Layer, skeleton: Layer, t: number): FrozenPin[] {
 }
 
 /**
- * A pin is a point of a picture that moves with a bone. After the bones were edited, the pin must stay at its place
- * in the composition (`w`). Calculates its new position in the coordinate system of its bone (`p`).
+ * Keeps a pin at its place in the composition (`w`) after the bones were edited. For this, calculates the pin's new
+ * position relative to its bone (`p`).
  *
- * `k` tells how many times longer the picture is than its bones. If they differ in length, the joint at which the
- * first bone begins, such as the shoulder, is also needed. `wr` is its place in the composition, `p0` its position in
- * the coordinate system of the first bone.
+ * A picture can be longer than its bones, by the factor `k`. Then the joint at which the first bone (`b0`) begins is
+ * needed too, such as the shoulder. `wr` is the joint's place in the composition, and `p0` its position relative to the
+ * first bone.
  */
 function rebasePin(bone: PinBone, { w, wr }: FrozenPin, skeleton: Layer, t: number): void {
   const inverse = invMat(Skeleton.boneWorld(skeleton, bone.b, t)!);

@@ -46,7 +46,8 @@ function riggedFiguresFor(skeleton: Layer): Layer[] {
   const { layers } = App.project;
   const isFree = ({ visible, locked }: Layer) => Boolean(visible && !locked);
   const roots = eachClipOnce(layers.filter((layer) => layer.rig?.root && rootOf(layer)));
-  // Some parts of a rigged figure may already be attached to the skeleton.
+  // Find the layers that belong to no rigged figure. Parts of a figure that are already attached to the skeleton are
+  // recognised by the ids in `rig.parts`.
   const partIds = new Set(roots.flatMap(({ rig }) => Object.values(rig?.parts ?? {})));
   const parts = layers.filter(({ id }) => partIds.has(id));
   const others = layers.filter((layer) => !rootOf(layer) && !parts.some((part) => isPiece(part, layer)));
@@ -54,6 +55,7 @@ function riggedFiguresFor(skeleton: Layer): Layer[] {
     const movers = skeletonsOf(layer);
     return movers.length ? movers.includes(skeleton) : isFree(layer);
   };
+  // If these other layers form a figure, the user has probably created the skeleton for them.
   if (isFigure(others.filter(isCandidate))) return [];
   const free = roots.filter(isFree);
   const figures = free.length ? free : roots;

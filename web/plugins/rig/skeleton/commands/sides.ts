@@ -19,8 +19,8 @@ const MATRIX_TOLERANCE = 1e-6;
 /** Runs `work`, which attaches layers to other bones, and moves the layers back to where their pictures were. */
 export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
   const movableLayers = App.project.layers.filter((layer) => !isSkel(layer) && !layer.locked);
-  // A layer moves with the bone to which it gets attached, so its picture can stay in its old place at only one time.
-  // `attachTimes` contains this time.
+  // Attached to another bone, a layer moves differently. So its picture can only be kept in place at one time, which
+  // `attachTimes` contains for each layer.
   const attachTimes = new Map(movableLayers.map((layer) => [layer, placeMoment(layer)]));
   const placeOf = (layer: Layer) => {
     const t = momentOf(layer);
@@ -30,8 +30,8 @@ export function keepingPictures<T>(work: (movableLayers: Layer[]) => T): T {
   const isAway = (layer: Layer, place: Matrix) =>
     placeOf(layer).some((value, i) => Math.abs(value - place[i]!) > MATRIX_TOLERANCE);
   const result = work(movableLayers);
-  // Attaching one layer to another bone can also move other layers, such as the rest of a limb whose inverse kinematics
-  // ends with this. So the position of every layer is checked, and restored if necessary.
+  // Attaching one layer to another bone can also move other layers. For example, a hand can pull its arm along. So the
+  // position of every layer is checked, and restored if necessary.
   for (const [i, layer] of movableLayers.entries()) {
     const place = places[i]!;
     if (layer.bone && isAway(layer, place))
