@@ -283,8 +283,8 @@ async function joined(lower: PictureFile, upper: PictureFile): Promise<Blob> {
 }
 
 /**
- * Returns the drawing's picture as it is now, for a copy of the layer in a hidden composition. Such a copy has no
- * bitmap.
+ * Returns what the drawing shows now as a picture file. Copies of the layer that are only kept to restore it later need
+ * this file, because they have no bitmap.
  */
 export function pictureToKeep(layer: Layer): PictureFile {
   const { rt } = layer;
