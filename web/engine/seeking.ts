@@ -46,11 +46,11 @@ function seekEnd(element: HTMLMediaElement): Promise<void> {
 }
 
 /**
- * The earliest time in seconds that an element can show. Elements that can show the beginning of their file aren't
- * listed.
+ * Media elements can't show the beginning of some files. For each element with such a file: the earliest time in
+ * seconds that it can show.
  */
 const earliestTimes = new WeakMap<HTMLMediaElement, number>();
-/** The time in seconds that an element should show now, if it can't show this time. Other elements aren't listed. */
+/** For each element that was last asked for a picture before its earliest time: the time of this picture in seconds. */
 const unreachedTimes = new WeakMap<HTMLMediaElement, number>();
 
 /**
@@ -82,8 +82,8 @@ export const unreachedTime = (element: HTMLMediaElement): number | undefined => 
 
 /** The time in seconds to which each element seeks next, after its running seek. */
 const nextSeeks = new WeakMap<HTMLMediaElement, number>();
-/** Elements for which `runSeeks` is running. */
-const seekingInTurn = new WeakSet<HTMLMediaElement>();
+/** Elements that `runSeeks` is moving to their requested times, one after the other. */
+const elementsInRunSeeks = new WeakSet<HTMLMediaElement>();
 /** When each element began its last seek. */
 const seekStarts = new WeakMap<HTMLMediaElement, number>();
 
@@ -92,7 +92,7 @@ export const lastSeekAt = (element: HTMLMediaElement): number =>
   seekStarts.get(element) ?? Number.NEGATIVE_INFINITY;
 
 async function runSeeks(element: HTMLMediaElement): Promise<void> {
-  seekingInTurn.add(element);
+  elementsInRunSeeks.add(element);
   for (let time = nextSeeks.get(element); time !== undefined; time = nextSeeks.get(element)) {
     if (element.seeking) {
       await seekEnd(element);
@@ -104,7 +104,7 @@ async function runSeeks(element: HTMLMediaElement): Promise<void> {
       element.currentTime = time;
     });
   }
-  seekingInTurn.delete(element);
+  elementsInRunSeeks.delete(element);
 }
 
 /**
@@ -113,7 +113,7 @@ async function runSeeks(element: HTMLMediaElement): Promise<void> {
  */
 export function seekInTurn(element: HTMLMediaElement, time: number): void {
   nextSeeks.set(element, time);
-  if (!seekingInTurn.has(element)) runSeeks(element);
+  if (!elementsInRunSeeks.has(element)) runSeeks(element);
 }
 
 /** Whether the element is still seeking, or is going to seek as soon as the running seek has finished. */

@@ -6,19 +6,23 @@ import type { NestingStep } from "../model/project/within";
 import { pauseElement } from "./seeking";
 
 /**
- * A player shows a clip at one of its times. Most clips need only one player.
+ * A player shows one moment of a clip. Most clips need only one player.
  *
- * If a composition is nested several times, some seconds apart, its clips are shown at several of their times at once.
- * But a layer's runtime data (`rt`) has only one media element and one decoded picture. So each further time gets a
- * stand-in: a copy of the layer with runtime data of its own.
+ * If a composition is nested several times, some seconds apart, several moments of its clips are shown at once. But a
+ * layer's runtime data (`rt`) has only one media element and one decoded picture. So each further moment gets a
+ * stand-in: a copy of the clip's layer with runtime data of its own.
  */
 interface Player {
   rt: LayerRuntime;
   /** The time of the clip's composition that this player shows, in seconds. */
   t: number;
-  /** `t` minus the time of the outermost composition. This difference stays the same while the clip plays. */
-  shift: number;
-  /** Whether the player isn't needed now. A stand-in is then freed by `timer`; the layer's own player stays. */
+  /**
+   * Seconds by which `t` is ahead of the time of the outermost composition. They stay the same while the clip plays.
+   */
+  timeShift: number;
+  /**
+   * Whether the player isn't needed now. If it belongs to a copy of the clip's layer, `timer` frees it after a while.
+   */
   isIdle: boolean;
   timer?: ReturnType<typeof setTimeout>;
 }
@@ -31,15 +35,13 @@ export interface ClipPlace {
 
 /** Times that differ by less than this many seconds are equal, apart from rounding. */
 const SAME_TIME_SECONDS = 0.001;
-/**
- * A stand-in (a layer's copy with a media element of its own) is freed if it wasn't needed for this many milliseconds.
- */
+/** A copy of a layer, which has a media element of its own, is freed if it wasn't needed for this many milliseconds. */
 const IDLE_MS = 5000;
 
 /**
- * The players of all clips that are shown at several of their times at once, because their composition is nested
- * several times. The key is the runtime data of the clip's layer. The first player in the list uses the same runtime
- * data.
+ * If a composition is nested several times, several moments of its clips may be shown at once, each by its own player.
+ * These are the players of all such clips. The key is the runtime data of the clip's layer, which also belongs to the
+ * first player in the list.
  */
 const players = new Map<LayerRuntime, Player[]>();
 
@@ -49,7 +51,7 @@ export const isSameTime = (one: ClipPlace, other: ClipPlace): boolean =>
 /**
  * Returns the difference between the time in the composition of the clip and the time in the outermost composition.
  */
-function shiftOf({ context, above }: ClipPlace): number {
+function timeShiftOf({ context, above }: ClipPlace): number {
   let outermost = above;
   while (outermost?.above) outermost = outermost.above;
   return outermost ? context.t - outermost.t : 0;
@@ -72,7 +74,7 @@ function pausePlayer(layerRt: LayerRuntime, player: Player): void {
 }
 
 function newPlayer(rt: LayerRuntime): Player {
-  return { rt, t: Number.NaN, shift: Number.NaN, isIdle: false };
+  return { rt, t: Number.NaN, timeShift: Number.NaN, isIdle: false };
 }
 
 /**
@@ -87,7 +89,7 @@ function choosePlayers(layerRt: LayerRuntime, places: readonly ClipPlace[]): Pla
     return player;
   };
   const isIn = (place: ClipPlace) => (player: Player) =>
-    Math.abs(player.shift - shiftOf(place)) < SAME_TIME_SECONDS;
+    Math.abs(player.timeShift - timeShiftOf(place)) < SAME_TIME_SECONDS;
   const kept = places.map((place) => take([...unused].find(isIn(place))));
   const chosen = kept.map((player) => player ?? take([...unused][0]) ?? newPlayer({}));
   for (const player of unused) pausePlayer(layerRt, player);
@@ -126,7 +128,7 @@ export function assignPlayers<Place extends ClipPlace>(
     const chosen = choosePlayers(layer.rt, all);
     for (const [i, player] of chosen.entries()) {
       clearTimeout(player.timer);
-      Object.assign(player, { t: all[i]!.context.t, shift: shiftOf(all[i]!), isIdle: false });
+      Object.assign(player, { t: all[i]!.context.t, timeShift: timeShiftOf(all[i]!), isIdle: false });
       assigned.push([withRuntime(layer, player.rt), all[i]!]);
     }
   }
@@ -136,19 +138,20 @@ export function assignPlayers<Place extends ClipPlace>(
 }
 
 /**
- * If a composition is nested several times, its clips may be shown at several times at once, by the clip's layer and by
- * copies of it. Returns the layer or the copy that shows the clip at the time `t` of its composition.
+ * If a composition is nested several times, several moments of its clips may be shown at once: one by the clip's layer,
+ * the others by copies of this layer. Returns the layer or the copy that shows the clip at the time `t` of its
+ * composition.
  */
 export function standInAt(layer: Layer, t: number): Layer {
   const all = players.get(layer.rt)?.filter(({ isIdle }) => !isIdle);
   if (!all?.length) return layer;
-  const nearest = all.reduce((best, one) => (Math.abs(one.t - t) < Math.abs(best.t - t) ? one : best));
-  return withRuntime(layer, nearest.rt);
+  const nearestPlayer = all.reduce((best, one) => (Math.abs(one.t - t) < Math.abs(best.t - t) ? one : best));
+  return withRuntime(layer, nearestPlayer.rt);
 }
 
 /**
- * Returns the runtime data of all layers, and of the copies of layers that show a clip at further times. The first
- * player of a clip is no copy, but the layer itself, so `slice(1)` leaves it out.
+ * Returns the runtime data of all layers, and of their copies. A layer is copied to show several moments of a clip at
+ * once. The first player of a clip belongs to the layer itself, so `slice(1)` leaves it out.
  */
 export const allRuntimes = (): LayerRuntime[] => [
   ...Project.allLayers().flatMap(({ rt }) => rt ?? []),
@@ -160,7 +163,7 @@ function freeStandIns(layerRt: LayerRuntime): void {
 }
 
 App.on("layer:left", freeStandIns);
-// When the browser's graphics process restarts, media elements may lose their decoders. So all copies of layers are
-// freed together with their media elements. New copies are made when they are needed.
+// Media elements may lose their decoders when the browser's graphics process restarts. So the copies of layers that
+// show further moments of clips are freed with their media elements. They are made again when they are needed.
 for (const event of ["media:released", "graphics:restored"] as const)
   App.on(event, () => [...players.keys()].forEach(freeStandIns));

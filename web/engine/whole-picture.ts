@@ -33,8 +33,8 @@ export function wholePicture(
 }
 
 /**
- * Tells the user why a new picture couldn't be made completely, so that the old one stays. Throws `error` again if it
- * has nothing to do with this.
+ * Tells the user that a new picture couldn't be made completely, and why. The old picture then remains. If `error` has
+ * another reason, it is thrown again.
  */
 export function tellIncomplete(error: unknown): void {
   if (!(error instanceof IncompletePicture)) throw error;

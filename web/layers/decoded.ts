@@ -13,7 +13,7 @@ import { isForViewer } from "../engine/renderer/missing";
 interface Entry {
   bytes: number;
   /** Number of the frame that showed the picture first. */
-  since: number;
+  firstFrame: number;
   /**
    * The picture, decoded in advance. Undefined if the browser decodes the picture itself when drawing it; null while
    * decoding is still under way.
@@ -85,11 +85,14 @@ function decode(file: Blob, entry: Entry, { naturalWidth, naturalHeight }: HTMLI
   decodeNext();
 }
 
-/** Whether the browser can cache one more picture, and decode it in this frame without a noticeable delay. */
-function isLeftToBrowser(bytes: number): boolean {
+/**
+ * Whether the browser itself can decode and cache one more picture of this size without a noticeable delay. Otherwise,
+ * the picture is decoded in the background.
+ */
+function canLeaveToBrowser(bytes: number): boolean {
   const shown = entries.keys().filter(isVisible);
   const leftToBrowser = shown.map((file) => entries.at(file)!).filter(({ bitmap }) => bitmap === undefined);
-  const newPictures = leftToBrowser.filter(({ since }) => since === frameNumber());
+  const newPictures = leftToBrowser.filter(({ firstFrame }) => firstFrame === frameNumber());
   return (
     !leftToBrowser.length ||
     (totalBytes(leftToBrowser) + bytes <= MAX_BROWSER_BYTES &&
@@ -100,8 +103,8 @@ function isLeftToBrowser(bytes: number): boolean {
 function addEntry(file: Blob, picture: HTMLImageElement): Entry {
   for (const other of entries.keys()) if (entries.age(other) > MAX_HIDDEN_FRAMES) entries.forget(other);
   const bytes = canvasBytes({ width: picture.naturalWidth, height: picture.naturalHeight });
-  const entry: Entry = { bytes, since: frameNumber(), reduced: 1 };
-  if (isLeftToBrowser(bytes)) return entries.keep(file, entry, "nothing");
+  const entry: Entry = { bytes, firstFrame: frameNumber(), reduced: 1 };
+  if (canLeaveToBrowser(bytes)) return entries.keep(file, entry, "nothing");
   entry.bitmap = null;
   // If there isn't enough memory, the picture is decoded at half its size. Exports still use the full size.
   if (!makeRoom(bytes)) Object.assign(entry, { reduced: 2, bytes: bytes / 4 });

@@ -7,11 +7,14 @@ import type { Layer } from "../../core/records";
  */
 const LEAD_SECONDS = 0.045;
 const MAX_DELAY_SECONDS = 1;
-/** To slow down a sound, browsers first collect this many seconds of it. So slow sound begins late. */
-const COLLECTED_SECONDS = 0.025;
+/** Browsers can only slow down a sound after they have read this many seconds of it. So slow sound begins late. */
+const SECONDS_READ_FIRST = 0.025;
 
-/** Returns how many seconds an element stands still after it was started at this speed. */
-export const startDelay = (speed: number): number => (speed < 1 ? COLLECTED_SECONDS / speed : 0);
+/**
+ * Returns how many seconds pass after the start of a media element until it begins to play. Only elements that play in
+ * slow motion begin late: browsers first read some of the sound to slow it down.
+ */
+export const startDelay = (speed: number): number => (speed < 1 ? SECONDS_READ_FIRST / speed : 0);
 
 const delays = new WeakMap<GainNode, DelayNode>();
 
@@ -19,8 +22,8 @@ const delayAt = (speed: number): number =>
   speed < 1 ? Math.min(MAX_DELAY_SECONDS, LEAD_SECONDS * (1 / speed - 1)) : 0;
 
 /**
- * The sound of a clip in slow motion is delayed, so its last moments are heard after the clip's end. Returns how many
- * seconds that lasts before the sound of a following clip begins.
+ * Returns for how many seconds the end of a clip's sound is still heard after the clip's end, until the next clip is
+ * heard. Only sound in slow motion is delayed like this.
  */
 export const secondsHeardAfterEnd = (speed: number): number =>
   Math.max(0, delayAt(speed) - startDelay(speed));

@@ -7,8 +7,8 @@ import { SHARES_WITH_ONE_BACK, type Shares, sharesOf } from "../stereo";
 
 /**
  * For each file: how much of each channel of its sound is heard on the left and on the right. Null if the browser
- * itself mixes the channels for two loudspeakers. A copy of the file may have only two channels. They get the same
- * shares as the first two channels here.
+ * itself mixes the channels for two loudspeakers. Some media elements play a copy of the file that has only two
+ * channels. These two are mixed like the first two channels of the file.
  */
 const sharesOfFiles = new WeakMap<Blob, Promise<Shares | null>>();
 

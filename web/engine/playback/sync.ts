@@ -48,8 +48,8 @@ const MAX_SPEED = 16;
 const LATE_SECONDS = 0.04;
 const CATCH_UP_SPEED = 0.05;
 /**
- * If the time of an element is wrong by more than this many seconds, people notice it. So it is corrected three times
- * as fast.
+ * People notice if a media element is ahead of the playhead or behind it by more than this many seconds. The element's
+ * speed is then changed three times as much to correct this.
  */
 const NOTICEABLE_SECONDS = 0.05;
 /** A clip loads its first picture this many seconds before it starts, so that no other picture shows at the cut. */
@@ -153,10 +153,11 @@ export function areClipsReady(): boolean {
  */
 function gainWhileNotPlaying(layer: Layer, occurrence: ClipOccurrence, playing: boolean): number {
   const time = App.state.time + (occurrence.ahead ?? 0);
-  const left = untilEnd(layer, occurrence);
-  // With looped playback, a clip at the end of the film is followed by the clips at its start.
-  const endedBeforeRestart = Engine.loop && left > 0 && time + left >= Engine.maxTime();
-  const secondsSinceEnd = endedBeforeRestart ? time : -left;
+  const secondsToEnd = untilEnd(layer, occurrence);
+  // `secondsToEnd` is negative after the clip's end. With looped playback, a clip at the end of the film is followed by
+  // the clips at its start.
+  const endedBeforeRestart = Engine.loop && secondsToEnd > 0 && time + secondsToEnd >= Engine.maxTime();
+  const secondsSinceEnd = endedBeforeRestart ? time : -secondsToEnd;
   const isStillHeard =
     playing &&
     secondsSinceEnd >= 0 &&
@@ -240,7 +241,10 @@ function playClip(layer: Layer, occurrence: ClipOccurrence, target: number, must
   } else if (!isSeeking) seekIfOff(element, target, PLAYING_TOLERANCE * Math.max(1, speed));
 }
 
-/** Plays a clip, and the separate sound of a film whose sound has gaps. */
+/**
+ * Plays a clip. Video elements leave out gaps in a film's sound, and then play the rest too early. The sound of such a
+ * film is played by a separate audio element.
+ */
 function playWithSound(layer: Layer, occurrence: ClipOccurrence, target: number, mustSeek: boolean): void {
   const { element } = occurrence;
   const sound = filmSoundOf(layer, occurrence);
@@ -250,21 +254,21 @@ function playWithSound(layer: Layer, occurrence: ClipOccurrence, target: number,
 }
 
 /**
- * Slow sound begins with a delay. So this function starts a clip in slow motion shortly before its time. Returns
- * whether the clip plays.
+ * Browsers need a moment before they begin to play sound in slow motion. So this function starts such a clip shortly
+ * before its time. Returns whether the clip plays.
  */
 function startEarly(layer: Layer, occurrence: ClipOccurrence): boolean {
   const { element, context } = occurrence;
-  const ahead = startDelay(Engine.rate * App.clipSpeed(layer)) * Engine.rate;
-  // Only sound in slow motion begins with a delay. Films without sound start at once.
-  if (!ahead || layer.reverse || !hasSound(layer)) return false;
-  const { wait, startsAt } = nextStart(layer, occurrence);
-  if (wait <= 0 || wait > ahead || startsAt >= layer.start + layer.dur) return false;
+  const delay = startDelay(Engine.rate * App.clipSpeed(layer)) * Engine.rate;
+  // Other clips begin to play at once, so they needn't be started early.
+  if (!delay || layer.reverse || !hasSound(layer)) return false;
+  const { wait: secondsToStart, startsAt } = nextStart(layer, occurrence);
+  if (secondsToStart <= 0 || secondsToStart > delay || startsAt >= layer.start + layer.dur) return false;
   const isAtStart = Math.abs(App.mediaTimeAt(layer, startsAt) - element.currentTime) < START_TOLERANCE;
   if (!(isAtStart && isLoaded(element))) return false;
   setClipGain(layer, element, heardGain(layer, context));
   if (element.paused)
-    playWithSound(layer, occurrence, Math.max(0, App.mediaTimeAt(layer, startsAt - wait)), false);
+    playWithSound(layer, occurrence, Math.max(0, App.mediaTimeAt(layer, startsAt - secondsToStart)), false);
   return !element.paused;
 }
 
@@ -290,10 +294,10 @@ function gapStateOf(layer: Layer, element: HTMLMediaElement, target: number): Ga
 }
 
 /**
- * Makes the media element of a clip follow the playhead. `share` is only given near a cut, while the sound changes from
- * one piece of the cut clip to the next: the clip is heard with this fraction of its volume.
+ * Makes the media element of a clip follow the playhead. `volumeShare` is only given near a cut, while the sound
+ * changes from one piece of the cut clip to the next: the clip is heard with this fraction of its volume.
  */
-function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, share?: number): void {
+function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, volumeShare?: number): void {
   const { element, context } = occurrence;
   // The clip's file was closed to save memory. It stays closed as long as nobody sees or hears the clip.
   if (isClosedUntilUsed(element) && isImperceptible(layer, occurrence)) return;
@@ -302,17 +306,18 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, sh
   const gapState = isSounding ? gapStateOf(layer, element, target) : "none";
   if (isSounding) setClipGain(layer, element, gapState === "gap" ? 0 : heardGain(layer, context));
   else if (layer.rt.gain) {
-    // The clip's speed may have changed since it was last heard, and slow sound needs another delay.
+    // Sound in slow motion is delayed to fit its picture. The slower the clip, the longer the delay, and the clip's
+    // speed may have changed since it was last heard.
     if (playing) delaySlowSound(layer, Engine.rate * App.clipSpeed(layer));
     Engine.applyGain(layer.rt.gain, gainWhileNotPlaying(layer, occurrence, playing), playing);
   }
-  if (share !== undefined) switchGain(layer.rt.gain, heardGain(layer, context) * share);
+  if (volumeShare !== undefined) switchGain(layer.rt.gain, heardGain(layer, context) * volumeShare);
 
   if (!context.active || playing) cancelPreview(element);
   else if (previewInstead(layer, element, target)) return;
   if (context.active) loadNow(element);
   if (!context.active) {
-    if (playing && (share !== undefined || startEarly(layer, occurrence))) return;
+    if (playing && (volumeShare !== undefined || startEarly(layer, occurrence))) return;
     pauseElement(element);
     expectUse(element, secondsToClip(layer, context.t));
     if (playing)
@@ -323,12 +328,13 @@ function syncClip(layer: Layer, occurrence: ClipOccurrence, playing: boolean, sh
   else {
     pauseElement(element);
     showPaused(element, target);
-    // Some sound files must be copied before an element can jump exactly in them. `mustAwaitCopy` starts the copying,
-    // so that the copy is ready when the user plays.
+    // Browsers can play some sound files from an exact time only after the program has copied them. `mustAwaitCopy`
+    // also starts the copying, so that the copy is ready when the user plays.
     if (playheadMotion.isStill) mustAwaitCopy(element, target);
     const sound = playheadMotion.isStill ? filmSoundOf(layer, occurrence) : null;
     if (sound) showPaused(sound, target);
   }
+  // Media elements can't show the beginning of some films. The right picture is then shown in another way.
   if (unreachedTime(element) !== undefined) layer.rt.showRightPicture?.();
 }
 

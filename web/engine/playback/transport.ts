@@ -30,19 +30,19 @@ function finish(t: number): void {
 }
 
 /**
- * Moves the playhead, and all clips with it. `isKept`: the playhead is already at this time, and only the clips must
- * be adapted, because the composition has changed.
+ * Moves the playhead to another time, and makes the players of all clips follow. `isSameTime`: the playhead stays at
+ * its time, and only the players must follow, because the composition has changed.
  */
-function moveTo(requestedTime: number, isKept = false): void {
+function moveTo(requestedTime: number, isSameTime = false): void {
   const newTime = util.clamp(requestedTime, 0, Engine.maxTime());
   notePlayheadMove(App.state.time, newTime);
-  if (Engine.playing) restartClock(newTime, isKept && !isHeld());
+  if (Engine.playing) restartClock(newTime, isSameTime && !isHeld());
   else App.state.time = util.snapTime(newTime);
   Engine.syncMedia(Engine.playing);
   if (Engine.playing) Engine.scheduleGains();
   Engine._dirty = true;
-  if (!isKept) App.emit("time:seek");
-  App.emit("time:changed", { t: App.state.time, playing: Engine.playing, isKept });
+  if (!isSameTime) App.emit("time:seek");
+  App.emit("time:changed", { t: App.state.time, playing: Engine.playing, isKept: isSameTime });
 }
 
 /** Starts clips, sound and clock together. */
@@ -139,22 +139,23 @@ let slowDownTimer: ReturnType<typeof setTimeout> | undefined;
 /** Whether the last frame was drawn fast and lacks details. They are added as soon as nothing moves any more. */
 let lacksDetail = false;
 /**
- * Number of the drag that was under way when a frame was last redrawn completely; 0 if the user dragged nothing then.
+ * Each drag of the user has a number. This is the number of the drag during which a complete frame was last drawn, or 0
+ * if the user dragged nothing then.
  */
-let lastDrawnDrag = 0;
+let dragOfLastFrame = 0;
 
 /**
- * Whether the next complete frame is seen only for a moment: during playback, also while an export records it, in a
- * fast search, or while the user drags something, such as a slider.
+ * Whether the next complete frame may lack details, because it is seen only for a moment: during playback, while the
+ * playhead moves fast, or while the user drags something, such as a slider.
  *
- * The first whole frame of a drag doesn't count, because most brush strokes draw only this one. If it lacked details,
- * the picture would flicker with each stroke. While layers are moved, the renderer itself decides which of them must be
- * drawn fast.
+ * The first complete frame of each drag has all details. It is the only complete frame that most brush strokes draw, so
+ * the picture would otherwise flicker with each stroke. While layers are moved (`isMoving`), the renderer itself
+ * decides which of them may lack details.
  */
-function isNextBrief(isMoving: boolean): boolean {
+function mayLackDetail(isMoving: boolean): boolean {
   const drag = dragNumber();
-  const isDragged = drag > 0 && drag === lastDrawnDrag && !isMoving;
-  lastDrawnDrag = drag;
+  const isDragged = drag > 0 && drag === dragOfLastFrame && !isMoving;
+  dragOfLastFrame = drag;
   if (Engine.playing || Engine.isAlwaysBrief) return true;
   return !Engine.exporting && (playheadMotion.isFast || isDragged);
 }
@@ -292,7 +293,8 @@ export const transport = {
     const draw = () => {
       clearTimeout(wholeRedrawTimer);
       if (isSame && typeof change === "object") {
-        // If the frame around the changed part lacks details, the part must lack them too, or it would stand out.
+        // If the frame around the changed part lacks details, the part must lack them too (`isBrief`), or it would
+        // stand out.
         const isDrawn = Renderer.within({ isBrief: lacksDetail }, () =>
           drawPart(Engine.ctx, change, t, scale),
         );
@@ -303,7 +305,7 @@ export const transport = {
       // `Engine.isWhole` tells whether the frame shows all its pictures. It becomes false if some are still loading. A
       // partial redraw never sets it to true, since pictures may be missing elsewhere in the frame.
       Engine.isWhole = true;
-      const isBrief = isNextBrief(isMoving);
+      const isBrief = mayLackDetail(isMoving);
       const missing = Renderer.missingAfter(() => Renderer.within({ isBrief }, drawAll));
       lacksDetail = isBrief && missing !== "nothing";
     };

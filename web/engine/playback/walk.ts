@@ -46,8 +46,8 @@ export interface ClipOccurrence {
   /** Seconds by which a sound is ahead of the playhead; 0 if missing. */
   ahead?: number;
   /**
-   * Further occurrences of the clip that are heard at the same time. The one element plays for all of them, so the
-   * volume in `context` includes theirs.
+   * Further places in which the same moment of the clip is heard now. `element` plays the sound of all these places, so
+   * the volume in `context` is the sum of their volumes.
    */
   others?: readonly Occurrence[];
 }
@@ -148,8 +148,8 @@ const PREPARED_SECONDS = 5;
 
 /**
  * A clip occurs several times if its composition is nested several times. Returns the occurrences that need a media
- * element: all that play now, or the next one if none plays. If the next one begins soon, while another still plays, it
- * needs an element too.
+ * element: all that play now, or the next one if none plays. The next one is also included if it begins soon, before
+ * the playing ones have ended.
  */
 function playedOccurrences(layer: Layer, { playing, next }: Occurrences): Occurrence[] {
   if (!next) return playing;
@@ -162,11 +162,13 @@ function playedOccurrences(layer: Layer, { playing, next }: Occurrences): Occurr
 
 const hasPlayer = (layer: Layer): boolean => Boolean(App.layerMedia(layer));
 
-/** The separate player for a film's sound is opened this many seconds before the film starts. */
+/**
+ * A film may have a second player, which only plays its sound. It is opened this many seconds before the film starts.
+ */
 const OPENED_SECONDS = 5;
 /**
- * A film may have a second player, which only plays the sound. It is kept for this many seconds after the film's end,
- * because the sound may last until the next clip is heard.
+ * The player that only plays a film's sound stays open for this many seconds after the film's end, because the end of
+ * slow sound is heard late.
  */
 const KEPT_AFTER_END_SECONDS = 1;
 
@@ -193,8 +195,9 @@ function secondsAhead(): number {
 }
 
 /**
- * Finds the sounds that must be played now, because the user hears them some moments later. The sound of a film is
- * played by a separate element, which the result contains in place of the film.
+ * Some devices, such as wireless headphones, play sound late. Finds the sounds that must be sent to them now, before
+ * the playhead reaches these sounds. The sound of a film is played by a separate element, which the result contains in
+ * place of the film.
  */
 function findEarlySounds(): Map<Layer, Occurrences> {
   const ahead = secondsAhead();
@@ -221,8 +224,11 @@ function findEarlySounds(): Map<Layer, Occurrences> {
 }
 
 /**
- * Finds all clips with a media element. If sound must be played before its picture (`runsAhead`), the media elements of
- * films are muted, and the sound comes from separate players that are ahead of them.
+ * Finds all clips with a media element.
+ *
+ * If the device plays sound late, sounds must be played before the playhead reaches them (`runsAhead`). The media
+ * elements of films, which show the pictures, are then muted. Separate players play the sound of the films earlier.
+ * `restVoices` pauses those of these players that aren't needed.
  */
 function findClips(): Map<Layer, Occurrences> {
   if (!runsAhead()) {

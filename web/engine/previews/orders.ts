@@ -23,8 +23,8 @@ export type Order =
   /** Cancels a clip's request. The value is the number of the clip, as in `PreviewRequest.clipNumber`. */
   | { cancelledClip: number }
   /**
-   * Registers a film's file. Later requests name the film by its URL. `hasCard`: whether a graphics card draws the
-   * page, on which the colours of films depend.
+   * Registers a film's file. Later requests name the film by its URL. `hasCard`: whether the browser draws with a
+   * graphics card. Without one, it shows films in slightly different colours.
    */
   | { url: string; file: Blob; hasCard: boolean };
 

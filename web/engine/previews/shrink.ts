@@ -16,13 +16,14 @@ const LUMA_WEIGHTS: Record<string, [red: number, blue: number]> = {
 const SD_LUMA_WEIGHTS: [number, number] = [0.299, 0.114];
 
 /**
- * When the colours of a film are converted to RGB, the blue part is computed with a factor. Without a graphics card,
- * browsers use at most this factor for media elements. Previews do the same, so that their colours match.
+ * Video frames store how blue each pixel is compared with its brightness. To get the blue of an RGB colour, this value
+ * is multiplied by a factor. Without a graphics card, browsers never use a larger factor than this for media elements.
+ * Previews do the same, so that their colours match.
  */
-const MAX_BLUE_WITHOUT_CARD = 2;
+const MAX_BLUE_FACTOR_WITHOUT_CARD = 2;
 
 /** Converts a YUV frame to RGB, but only every `step`th pixel in both directions. */
-async function rgbPixels(frame: VideoFrame, step: number, hasCard: boolean): Promise<ImageData> {
+async function rgbPixels(frame: VideoFrame, step: number, hasGraphicsCard: boolean): Promise<ImageData> {
   const { width, height } = frame.visibleRect!;
   const planes = new Uint8Array(frame.allocationSize());
   const [luma, chromaBlue, chromaRed] = (await frame.copyTo(planes)) as [
@@ -31,12 +32,13 @@ async function rgbPixels(frame: VideoFrame, step: number, hasCard: boolean): Pro
     PlaneLayout,
   ];
   const { matrix, fullRange } = frame.colorSpace;
-  // Only frames of HD films may lack the name of their matrix. For SD films, `decoderConfig` adds it.
+  // `matrix` names the formula for converting the frame's colours to RGB. The name is missing only in HD films, which
+  // use "bt709". For SD films, `decoderConfig` adds it.
   const [red, blue] = LUMA_WEIGHTS[matrix ?? "bt709"] ?? SD_LUMA_WEIGHTS;
   const [black, scale, tint] = fullRange ? [0, 1, 1] : [16, 255 / 219, 255 / 224];
   const [toRed, toBlue] = [2 * (1 - red) * tint, 2 * (1 - blue) * tint];
   const toGreen = [(-toRed * red) / (1 - red - blue), (-toBlue * blue) / (1 - red - blue)] as const;
-  const shownBlue = hasCard ? toBlue : Math.min(toBlue, MAX_BLUE_WITHOUT_CARD);
+  const shownBlue = hasGraphicsCard ? toBlue : Math.min(toBlue, MAX_BLUE_FACTOR_WITHOUT_CARD);
   const image = new ImageData(Math.ceil(width / step), Math.ceil(height / step));
   const { data } = image;
   let at = 0;
@@ -57,11 +59,11 @@ async function rgbPixels(frame: VideoFrame, step: number, hasCard: boolean): Pro
   return image;
 }
 
-async function small(frame: VideoFrame, hasCard: boolean): Promise<ImageBitmap | VideoFrame> {
+async function small(frame: VideoFrame, hasGraphicsCard: boolean): Promise<ImageBitmap | VideoFrame> {
   const { width, height } = frame.visibleRect!;
   const step = Math.ceil(Math.max(width, height) / MAX_SIDE);
   return frame.format === "I420" && !isHdr(frame)
-    ? createImageBitmap(await rgbPixels(frame, step, hasCard))
+    ? createImageBitmap(await rgbPixels(frame, step, hasGraphicsCard))
     : frame;
 }
 
@@ -71,8 +73,8 @@ async function small(frame: VideoFrame, hasCard: boolean): Promise<ImageBitmap |
  * If the frame is in main memory, browsers draw it slowly, because they convert all its pixels first. So only the
  * pixels that the small picture needs are converted here. Frames on the graphics card are drawn directly.
  */
-export async function shrunk(frame: VideoFrame, turn: Turn, hasCard: boolean): Promise<ImageBitmap> {
-  const picture = await small(frame, hasCard);
+export async function shrunk(frame: VideoFrame, turn: Turn, hasGraphicsCard: boolean): Promise<ImageBitmap> {
+  const picture = await small(frame, hasGraphicsCard);
   const { displayWidth, displayHeight } = frame;
   if (picture !== frame && !turn.rotation && !turn.flip) return picture as ImageBitmap;
   const scale = Math.min(1, MAX_SIDE / Math.max(displayWidth, displayHeight));

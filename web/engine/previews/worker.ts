@@ -9,13 +9,13 @@ const requests = new Map<number, PreviewRequest>();
 const decoders = new Map<string, Promise<PreviewDecoder>>();
 /** Films whose decoder has failed once. Browsers sometimes take a decoder away, so each film gets a second one. */
 const failed = new Set<string>();
-let working = false;
-let hasCard = false;
+let isWorking = false;
+let hasGraphicsCard = false;
 
 const answer = (message: Answer, transfer: Transferable[] = []) => postMessage(message, { transfer });
 
 function decoderOf(url: string): Promise<PreviewDecoder> {
-  const decoder = decoders.get(url) ?? PreviewDecoder.open(files.get(url)!, hasCard);
+  const decoder = decoders.get(url) ?? PreviewDecoder.open(files.get(url)!, hasGraphicsCard);
   decoders.delete(url);
   decoders.set(url, decoder);
   for (const [oldest, one] of decoders) {
@@ -57,7 +57,7 @@ async function decodeNext(request: PreviewRequest): Promise<void> {
   try {
     if (begin !== exact && !nearer) return;
     request.nearest = begin;
-    const picture = await shrunk(frame, decoder.turn, hasCard);
+    const picture = await shrunk(frame, decoder.turn, hasGraphicsCard);
     answer({ url, time: begin, picture }, [picture]);
   } finally {
     frame.close();
@@ -78,7 +78,7 @@ function fail({ clipNumber, url }: PreviewRequest): void {
 }
 
 async function work(): Promise<void> {
-  working = true;
+  isWorking = true;
   while (requests.size) {
     for (const request of requests.values()) {
       await decodeNext(request).catch(() => fail(request));
@@ -86,16 +86,16 @@ async function work(): Promise<void> {
     // The pause lets messages with new requests arrive.
     await new Promise((resolve) => setTimeout(resolve));
   }
-  working = false;
+  isWorking = false;
 }
 
 addEventListener("message", ({ data }: MessageEvent<Order>) => {
   if ("file" in data) {
     files.set(data.url, data.file);
-    hasCard = data.hasCard;
+    hasGraphicsCard = data.hasCard;
   } else if ("cancelledClip" in data) requests.delete(data.cancelledClip);
   else {
     requests.set(data.request.clipNumber, data.request);
-    if (!working) work();
+    if (!isWorking) work();
   }
 });

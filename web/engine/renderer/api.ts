@@ -111,10 +111,11 @@ export interface CompPlan {
   /** Layers that are not drawn. */
   readonly hidden: Set<Layer>;
   /**
-   * Calls `pass` in place of the layer's normal drawing. `pass` gets the normal drawing as a function, so it can call
-   * this function for another canvas, or draw something in addition.
+   * Calls `pass` in place of the layer's normal drawing. `pass` gets a function `draw`, which does the normal drawing.
+   * It can call `draw` for another canvas, or draw something in addition.
    *
-   * If `around` is called several times for a layer, each function gets a `draw` that runs the function set before it.
+   * If several modules call `around` for the same layer, only the last `pass` is called in place of the layer. Its
+   * `draw` calls the `pass` before it, and so on.
    */
   around(layer: Layer, pass: LayerPass): void;
   /**
@@ -163,12 +164,12 @@ export interface LayerDraw {
 }
 
 /**
- * A step in drawing a layer, such as masks or colour correction. Each step calls `next`, which runs the steps with a
- * higher `order`. They draw either directly to the same canvas, or to a separate one that this step then draws. If a
- * step doesn't call `next`, the layer isn't drawn.
+ * A step in drawing a layer, such as masks or colour correction. Each step calls `next`, which runs all steps with a
+ * higher `order`. A step may let them draw on a separate canvas, change this picture, and then draw it on its own
+ * canvas. If a step doesn't call `next`, the layer isn't drawn.
  *
- * Steps with an `order` of up to 30 draw in the coordinates of the composition. Steps with a higher `order` draw in
- * the coordinates of the layer, with the layer's opacity.
+ * Steps with an `order` of up to 30 draw in the coordinates of the composition. Steps with a higher `order` draw in the
+ * coordinates of the layer, with the layer's opacity.
  */
 export interface LayerStage extends Ordered {
   order: number;

@@ -60,8 +60,9 @@ export class PictureCache<Drawn> extends MemoryCache<object, Drawn> {
   }
 
   /**
-   * Adds what was drawn for a composition to the cache, or updates the existing entry. An entry whose pictures lack
-   * fine details is marked with "detail": the viewer may show these pictures, but exports may not use them.
+   * Stores what was drawn for a composition, in place of an older entry. Calls `keep`, and tells it whether the
+   * pictures are complete. Incomplete pictures are marked with "detail": the viewer may show them, but exports may not
+   * use them.
    */
   hold(key: object, drawn: Drawn): void {
     const isRough = this.picturesOf(drawn).some(({ missing }) => missing !== "nothing");

@@ -107,8 +107,8 @@ export const canvases = {
       Math.max(1, height),
       read,
     );
-    // During a call of `borrowing`, the canvas stays in use until this call ends. Otherwise, the canvas goes back to
-    // the pool as soon as the current script has ended.
+    // Drawings usually run inside a call of `borrowing`, which returns their canvases to the pool at its end. If no
+    // such call is running, the canvas goes back to the pool as soon as the current script has ended.
     if (!runningDrawings) queueMicrotask(() => returnToPool(0));
     entry.isLent = true;
     entry.lastUsed = performance.now();

@@ -13,7 +13,8 @@ export const composing = {
   request(change): void {
     if (!change) forgetMoved();
     if (!Engine) return;
-    // If different things have changed since the last frame, the whole frame must be drawn again (`true`).
+    // `_dirty` tells what the next frame must redraw: a single changed part, or everything (`true`). If different parts
+    // have changed since the last frame, everything is redrawn.
     const isOnlyChange = !Engine._dirty || Engine._dirty === change;
     Engine._dirty = (isOnlyChange && change) || true;
   },

@@ -7,10 +7,10 @@ import { guarded } from "./report";
 
 type Ctx = CanvasRenderingContext2D;
 
-/** Maximum depth of mattes that have mattes themselves. */
+/** A matte can have a matte too, and so on. Mattes beyond this many levels are ignored. */
 const MAX_LEVELS = 4;
 
-const readsPixels = (mode: string) => mode !== "alpha" && mode !== "alphaInv";
+const usesBrightness = (mode: string) => mode !== "alpha" && mode !== "alphaInv";
 
 /** Converts a matte's brightness to an alpha that erases where the matte is dark (or bright, if `inverted`). */
 function lumaToHole(image: ImageData, inverted: boolean): void {
@@ -30,7 +30,7 @@ function lumaToHole(image: ImageData, inverted: boolean): void {
  */
 function cut(picture: Ctx, matte: Ctx, mode: string, { left, top, width, height }: Box): void {
   matte.setTransform(1, 0, 0, 1, 0, 0);
-  if (readsPixels(mode)) {
+  if (usesBrightness(mode)) {
     const image = matte.getImageData(left, top, width, height);
     lumaToHole(image, mode === "lumaInv");
     matte.putImageData(image, left, top);
@@ -58,7 +58,7 @@ function drawThrough(
   if (box === null) return;
   const mode = layer.matte?.mode ?? "alpha";
   const picture = Renderer.canvasLike(ctx);
-  const matte = Renderer.canvasLike(ctx, { read: readsPixels(mode) });
+  const matte = Renderer.canvasLike(ctx, { read: usesBrightness(mode) });
   Renderer.within({ _mdepth: Renderer._mdepth + 1 }, () => {
     draw(picture, layer, t);
     if (!Renderer.isActive(source, t)) return;

@@ -89,9 +89,9 @@ const LARGE_SCALE = 4;
  */
 const SIDE_STEP_PX = 256;
 /**
- * Maximum size of a large picture. The unit is the number of pixels in a square whose sides are as long as the longer
- * side of the canvas. The value is enough for rotated compositions, even on a long and narrow canvas. Only compositions
- * that are strongly squeezed or skewed would need more, which would take too long.
+ * A large picture may have at most this many times as many pixels as a square whose sides are as long as the longer
+ * side of the canvas. This is enough for rotated compositions, even on a long and narrow canvas. Only compositions that
+ * are strongly squeezed or skewed would need more, which would take too long.
  */
 const MAX_CANVAS_SQUARES = 3;
 
@@ -100,9 +100,9 @@ const MAX_CANVAS_SQUARES = 3;
  * Usually, it is at least the scale of `ctx`, so that the picture needn't be enlarged. Very large pictures are smaller,
  * because drawing them would take too long. `visible`: the area of the canvas, in coordinates of the composition.
  *
- * A whole number is best: each pixel of the composition then begins at a pixel of the picture. Otherwise, a dark line
- * appears between two shapes that touch. Without a graphics card, whole numbers often take too long, so halves and
- * quarters are used too. Then only every second or fourth pixel of the composition begins at a pixel of the picture.
+ * The scale should be a whole number. At other scales, the edge of a shape may lie in the middle of a pixel, and a dark
+ * line appears between two shapes that touch there. Without a graphics card, whole numbers often take too long, so
+ * halves and quarters are used too.
  */
 function scaleOfPicture(ctx: Ctx, visible: Box): number {
   const { a, b, c, d } = ctx.getTransform();
@@ -111,6 +111,7 @@ function scaleOfPicture(ctx: Ctx, visible: Box): number {
   const steps = hasCard() || scale > LARGE_SCALE ? 1 : scale > 2 ? 2 : 4;
   const { width, height } = ctx.canvas;
   const { w, h } = sizeOf(visible);
+  // Frames that are seen only for a moment (`isBrief`) may be less sharp, to save time.
   const mayBeSoft = Renderer.isBrief && !hasCard();
   if (mayBeSoft && scale > LARGE_SCALE) Renderer.reportMissing("detail");
   const affordable = mayBeSoft
@@ -199,8 +200,9 @@ export const nesting = {
         Renderer.within({ plan }, () => plan.draw(target));
         target.restore();
       };
-      // Layers look less or more sharp if they are first drawn into one picture (`drawAsPicture`). So all frames of a
-      // clip must be drawn in the same way.
+      // A composition looks less or more sharp if it is first drawn into a picture of its own (`drawAsPicture`). So the
+      // choice doesn't depend on how many of its layers are visible now. Otherwise, the sharpness would change during a
+      // clip.
       const isMoved = Renderer.purpose !== "light" && !drawsOnWholePixels(ctx);
       if (isMoved && layers.length > 1) drawAsPicture(ctx, box, draw);
       else Renderer.asOne(ctx, draw, sizeOf(box), plan.isApart || ctx.globalAlpha < 1);

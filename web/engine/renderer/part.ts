@@ -26,14 +26,14 @@ let partCanvas: HTMLCanvasElement | undefined;
 let partSize = { width: 0, height: 0 };
 
 /**
- * Returns the size of the area that is used on a canvas. When only a part of a frame is redrawn, its canvas may be
+ * Returns the width and height of the used area of a canvas. When only a part of a frame is redrawn, its canvas may be
  * larger than this part.
  */
 export const shownOf = ({ canvas }: Ctx) => (canvas === partCanvas ? partSize : canvas);
 
 /**
- * Whether a changed pixel of the layer can appear anywhere in the frame. This is possible if the layer is deformed,
- * or if another module draws something in its place.
+ * Whether a changed pixel of the layer can appear anywhere in the frame. This is possible if the layer is deformed, or
+ * if another module has replaced the layer's normal drawing (`isHooked`).
  */
 const canPaintAnywhere = (layer: Layer, t: number): boolean =>
   Renderer.isHooked(layer) || !Renderer.isPlain(layer, t, MASKS_ORDER);

@@ -132,7 +132,10 @@ const neededAfter = (after: number, draw: Draw): LayerStage[] =>
 export const hasEffects = (draw: LayerDraw): boolean =>
   drawStages.sorted().some(({ needed }) => needed?.(draw));
 
-/** Draws single layers. */
+/**
+ * Draws single layers, or only the area that they cover (`drawCoverage`), beginning with the step that applies the
+ * layer's position (`PLACE_ORDER`).
+ */
 export const layerDrawing = {
   drawLayer(ctx: Ctx, layer: Layer, t: number): void {
     if (!App.layerType(layer)?.draw || Renderer.plan?.hidden.has(layer)) return;

@@ -15,10 +15,10 @@ interface LowestLayers {
   /** Number of layers that the cached picture contains. */
   count: number;
   /**
-   * Number of frames in which further layers, which the cached picture doesn't contain, were unchanged too. After some
-   * such frames, a new picture that contains all unchanged layers is cached.
+   * Number of frames in which more layers were unchanged than the cached picture contains. After some such frames, a
+   * new picture with all unchanged layers is cached.
    */
-  waitedFrames: number;
+  unchangedFrames: number;
 }
 
 /**
@@ -68,7 +68,7 @@ function replacePicture(
   draw: (to: Ctx) => void,
 ): void {
   if (cached.cachedPicture) giveBack([cached.cachedPicture]);
-  Object.assign(cached, { count: 0, waitedFrames: 0, cachedPicture: null });
+  Object.assign(cached, { count: 0, unchangedFrames: 0, cachedPicture: null });
   const box = boxAround(unchangedLayers);
   if (!box || !isWorthCaching(unchangedLayers, box)) return;
   cached.cachedPicture = drawCached(ctx, box, draw);
@@ -108,21 +108,26 @@ export const keyOf = ({ comp }: LayerSource): object => Renderer.compStack.at(-1
  */
 export function drawLowestLayers(ctx: Ctx, plan: LayerSource, shown: readonly Layer[]): number {
   const { purpose, isPiece } = Renderer;
-  // Return 0 if no picture is cached, so that the caller draws all layers itself. A cache isn't worthwhile for single
-  // pictures such as thumbnails ("whole"), or if only a part of the frame is redrawn (`isPiece`). A graphics card is
-  // faster than the cache.
+  // In these cases, draw no layers here (0), so that the caller draws all of them. A cached picture isn't worthwhile
+  // for single pictures such as thumbnails ("whole"), or if only a part of the frame is redrawn (`isPiece`). A graphics
+  // card is faster than the cache.
   if (purpose === "whole" || isPiece || hasCard()) return 0;
   const unchangedLayers = lowestUnchangedLayers(ctx, plan, shown);
   const target = targetOf(ctx);
   const looks = unchangedLayers.map(({ look }) => target + look);
 
   const key = keyOf(plan);
-  const cached = lowestLayers.get(key) ?? { cachedPicture: null, looks: [], count: 0, waitedFrames: 0 };
+  const cached = lowestLayers.get(key) ?? {
+    cachedPicture: null,
+    looks: [],
+    count: 0,
+    unchangedFrames: 0,
+  };
   const firstChanged = looks.findIndex((look, i) => look !== cached.looks[i]);
   const unchangedCount = firstChanged < 0 ? looks.length : firstChanged;
   cached.looks = looks;
   const isMore =
-    unchangedCount > cached.count && (!cached.count || ++cached.waitedFrames > MIN_UNCHANGED_FRAMES);
+    unchangedCount > cached.count && (!cached.count || ++cached.unchangedFrames > MIN_UNCHANGED_FRAMES);
   if (unchangedCount < cached.count || isMore) {
     replacePicture(ctx, cached, unchangedLayers.slice(0, unchangedCount), (to) => {
       for (const layer of shown.slice(0, unchangedCount)) plan.drawOne(to, layer);

@@ -27,20 +27,20 @@ function progressReporter(): (fraction: number) => void {
   };
 }
 
-let preparing = false;
-let changed = false;
+let isCapturing = false;
+let mustCheckAgain = false;
 
 /**
  * Captures the frames that reversed clips need for playback and that aren't captured yet. Only one capture runs at a
  * time. If the project changes meanwhile, the clips are checked again afterwards.
  */
 async function prepareChanged(): Promise<void> {
-  changed = preparing;
-  if (preparing || !mustCapture()) return;
-  preparing = true;
+  mustCheckAgain = isCapturing;
+  if (isCapturing || !mustCapture()) return;
+  isCapturing = true;
   await VideoReverse.prepareAll(progressReporter()).catch((error) => console.error("[Phát ngược]", error));
-  preparing = false;
-  if (changed) prepareChanged();
+  isCapturing = false;
+  if (mustCheckAgain) prepareChanged();
 }
 
 for (const event of ["project:changed", "graphics:restored"] as const)

@@ -3,8 +3,9 @@ import { openInput } from "../decode/input";
 import type { SoundGap } from "../media/api";
 
 /**
- * Finds the time `back` for each gap in a film's sound: the first keyframe after the gap. After a seek to an earlier
- * time, players begin to read the film before the gap. They skip the gap, so they play the sound after it too early.
+ * Players skip gaps in a film's sound, and then play all later sound too early. Only a seek to a place behind the gap
+ * corrects this. Adds the time of this place, the first keyframe after the gap, to each gap as `back`. After a seek to
+ * an earlier time, players would begin to read the film before the gap.
  */
 export async function withReturns(
   { file, kind }: MediaItem,

@@ -18,14 +18,14 @@ import {
 const TIME = { copy: 12, draw: 6, mask: 2400, clip: 190 };
 /** A pattern is drawn once and then repeated, so its shapes take less time by this factor. */
 const PATTERN_SPEEDUP = 100;
-/** Nested pictures that take more microseconds than this are refused. */
-const MAX_TIME = 20_000_000;
+/** A picture is refused if showing it takes more microseconds than this and if it also exceeds `MAX_REPETITION`. */
+const MAX_MICROSECONDS = 20_000_000;
 /**
- * A picture counts as nested if showing it takes more than this many times as long as showing each element of its file
- * only once. A sheet with thousands of icons doesn't count as nested, even if all icons are copies of one with a
- * shadow.
+ * A slow picture is only refused if it shows the same elements again and again, so that showing it takes more than this
+ * many times as long as showing each element of its file once. A sheet with thousands of icons is accepted, even if all
+ * icons are copies of one with a shadow.
  */
-const MAX_GROWTH = 10;
+const MAX_REPETITION = 10;
 
 /** What an element is used for. "plain" elements are shown as they are. */
 type Role = "plain" | "colour" | "pattern" | "marker" | "mask" | "clip";
@@ -51,23 +51,27 @@ interface Total {
   shapes: number;
   /** Corners of paths. A marker can be shown at each of them. */
   corners: number;
-  /** Microseconds that drawing the element takes. `patterns`: additional microseconds for drawing its patterns. */
+  /** Microseconds for drawing the element without its patterns. */
   time: number;
-  patterns: number;
+  /** Additional microseconds for drawing the element's patterns. */
+  patternTime: number;
 }
 
-const emptyTotal = (): Total => ({ shapes: 0, corners: 0, time: 0, patterns: 0 });
+const emptyTotal = (): Total => ({ shapes: 0, corners: 0, time: 0, patternTime: 0 });
 
-function add(sum: Total, { shapes, corners, time, patterns }: Total): void {
+function add(sum: Total, { shapes, corners, time, patternTime }: Total): void {
   sum.shapes += shapes;
   sum.corners += corners;
   sum.time += time;
-  sum.patterns += patterns;
+  sum.patternTime += patternTime;
 }
 
-/** An element that can show other elements or be shown by them. The simple elements inside it are counted with it. */
+/**
+ * An element of the file that shows other elements, for example as copies or patterns, or that others can show. All
+ * remaining elements, such as simple shapes, are counted as parts of the group around them.
+ */
 class Group {
-  /** Counts this element and the simple elements inside it. */
+  /** The shapes and drawing time of this element and of the simple elements inside it. */
   readonly own = emptyTotal();
   /** Elements inside this one that have a `Group` of their own. */
   readonly inside: Group[] = [];
@@ -75,13 +79,18 @@ class Group {
   readonly copied: string[] = [];
   /** Ids of patterns, markers, masks and so on that this element uses. */
   readonly used: string[] = [];
-  /** Counts everything that this element shows, including copies of other elements. Undefined until it was counted. */
+  /**
+   * The shapes and drawing time of everything that this element shows, copies of other elements included. Undefined
+   * until they have been added up.
+   */
   total: Total | undefined;
 
   constructor(readonly role: Role) {}
 }
 
-/** Returns the id to which an address leads within the file; undefined for all other addresses. */
+/**
+ * Returns the id in a link to another element of the same file, such as "#id". Returns undefined for other addresses.
+ */
 function idOf(address: string): string | undefined {
   const text = address.trim();
   if (!text.startsWith("#")) return undefined;
@@ -103,7 +112,10 @@ const idsIn = (css: string): string[] =>
 /** Ids of patterns, masks and so on that style sheets use, by selector: `.class`, `#id`, a tag or `*`. */
 type StyleRules = Map<string, Set<string>>;
 
-/** Useful style sheets have fewer different patterns, masks and so on than this for one selector. */
+/**
+ * A file is refused if its style sheets use more different patterns, masks and so on than this for one selector. Normal
+ * files use only a few.
+ */
 const MAX_IDS_PER_RULE = 1000;
 
 function readStyles(text: string): StyleRules {
@@ -181,13 +193,16 @@ class Picture {
   private readonly byId = new Map<string, Group>();
   private readonly styles: StyleRules;
   private readonly hasMarkers: boolean;
-  /** Matches tags with attributes that matter. Reading the attributes of all tags would take long. */
+  /**
+   * Matches tags with attributes that affect the drawing time. Only the attributes of these tags are read, to save
+   * time.
+   */
   private readonly relevant: RegExp;
-  /** Microseconds for loading the pictures that are embedded in this one. */
+  /** Microseconds for loading all embedded pictures, which the file contains in `data:` addresses. */
   private loading = 0;
   /** Number of elements in the file. */
   private elements = 0;
-  /** Microseconds for loading and drawing all embedded pictures if each element in their files were drawn only once. */
+  /** Microseconds for showing all embedded pictures if each of their elements were drawn only once. */
   private embeddedWithoutRepeats = 0;
   private readonly usedIds = new Set<string>();
 
@@ -204,14 +219,14 @@ class Picture {
     for (const tag of tagsIn(text)) {
       if (tag.name.startsWith("!")) continue;
       if (tag.kind !== "close") {
-        const group = this.read(tag, open.at(-1)!);
+        const group = this.addElement(tag, open.at(-1)!);
         if (tag.kind === "open") open.push(group);
       } else if (open.length > 1) open.pop();
     }
   }
 
-  /** Counts one element of the file. Returns the group to which the elements inside it are added. */
-  private read({ name, attributes }: Tag, parent: Group): Group {
+  /** Adds an element of the file to the estimate. Returns the `Group` to which the elements inside it belong. */
+  private addElement({ name, attributes }: Tag, parent: Group): Group {
     const role = ROLES[name] ?? "plain";
     const used = [...(this.styles.get("*") ?? []), ...(this.styles.get(name) ?? [])];
     const copied: string[] = [];
@@ -257,9 +272,10 @@ class Picture {
   }
 
   effort(): Effort {
-    const { shapes, time, patterns } = this.total(this.root);
-    const drawing = time + patterns;
-    // `withoutRepeats` is an estimate: it assumes that each element has the slowest mask of the file.
+    const { shapes, time, patternTime } = this.total(this.root);
+    const drawing = time + patternTime;
+    // Estimate how long it would take to show each element of the file only once. The estimate assumes that each
+    // element has the slowest mask of the file.
     const masks = [...this.usedIds].map((id) => timeFor(this.byId.get(id)?.role));
     const mask = masks.reduce((longest, one) => Math.max(longest, one), 0);
     const withoutRepeats = this.elements * (TIME.copy + TIME.draw + mask) + this.embeddedWithoutRepeats;
@@ -292,19 +308,20 @@ class Picture {
   }
 
   /**
-   * Adds the time for drawing `target`, a pattern, marker or mask that an element uses. A pattern is drawn on all
-   * `shapes` inside this element, and a marker at all their `corners`.
+   * Adds the time for drawing `target`, a pattern, marker or mask that an element uses. A pattern is drawn on each of
+   * the `shapes` inside this element, and a marker at each of their `corners`. So their time is multiplied by these
+   * numbers.
    */
   private addUse(sum: Total, target: Group, { shapes, corners }: Pick<Total, "shapes" | "corners">): void {
-    const { time, patterns } = this.total(target);
-    if (target.role === "pattern") sum.patterns += shapes * (patterns + time / PATTERN_SPEEDUP);
+    const { time, patternTime } = this.total(target);
+    if (target.role === "pattern") sum.patternTime += shapes * (patternTime + time / PATTERN_SPEEDUP);
     if (target.role === "marker") {
       sum.time += corners * time;
-      sum.patterns += corners * patterns;
+      sum.patternTime += corners * patternTime;
     }
     if (target.role !== "mask" && target.role !== "clip") return;
     sum.time += time + timeFor(target.role);
-    sum.patterns += patterns;
+    sum.patternTime += patternTime;
   }
 }
 
@@ -317,7 +334,7 @@ function effortOf(text: string, embedded: Map<string, Effort>): Effort {
 export function isEndless(file: Uint8Array): boolean {
   try {
     const { total, withoutRepeats } = effortOf(textOfBytes(file), new Map());
-    return !(total <= MAX_TIME || total <= withoutRepeats * MAX_GROWTH);
+    return !(total <= MAX_MICROSECONDS || total <= withoutRepeats * MAX_REPETITION);
   } catch (error) {
     // Only files that were made to cause trouble are nested so deeply that the calls here exceed the stack.
     if (error instanceof RangeError) return true;

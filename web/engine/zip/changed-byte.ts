@@ -1,14 +1,14 @@
 import { byteTable } from "./crc";
 
-/** A byte of a content that may be wrong. To get the original byte, combine it with `change` by "exclusive or". */
+/** A byte that may be wrong. To get the original byte, combine it with `change` by "exclusive or". */
 interface Change {
   at: number;
   change: number;
 }
 
 /**
- * Finds the damaged bytes that explain the wrong checksum of a content. `difference`: the wrong and the right checksum,
- * combined by "exclusive or".
+ * Finds the bytes whose damage would explain a wrong checksum. `difference`: the wrong and the right checksum, combined
+ * by "exclusive or".
  *
  * A changed byte leaves a trace in the checksum that only depends on the change and on the number of bytes that follow.
  * So the search goes back byte by byte until a change at this place would leave exactly this trace.
@@ -30,11 +30,11 @@ function findChanges(length: number, difference: number): Change[] {
 const isSingleBit = ({ change }: Change): boolean => (change & (change - 1)) === 0;
 
 /**
- * Repairs a content in which a single byte has changed, for example because of a worn memory chip or cable. Returns
- * false if the content can't be repaired.
+ * Repairs data in which a single byte has changed, for example because of a worn memory chip or cable. Returns false if
+ * the data can't be repaired. `difference`: the wrong and the right checksum of the data, combined by "exclusive or".
  *
- * In a long content, changes of different bytes can lead to the same wrong checksum. Only changes whose repair
- * satisfies `isValid` are considered, and the change of a single bit is preferred.
+ * In long data, changes of different bytes can lead to the same wrong checksum. Only changes whose repair satisfies
+ * `isValid` are considered, and the change of a single bit is preferred.
  */
 export function repairByte(
   bytes: Uint8Array<ArrayBuffer>,

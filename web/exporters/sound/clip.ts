@@ -25,7 +25,7 @@ export class ClipSound {
   readonly #hasSteadyGain: boolean;
   /** Changes the speed of the sound. Null until it is needed. */
   #stretcher: Stretcher | null = null;
-  /** If a cut has separated this sound from an earlier one, with which it was one clip: the earlier sound. */
+  /** The sound before this one, if both were a single clip until the user cut it. */
   #soundBeforeCut: ClipSound | undefined;
 
   constructor(
@@ -56,8 +56,8 @@ export class ClipSound {
   }
 
   /**
-   * If a cut has separated this sound from one of the `earlier` ones, makes both sound as if they were still one clip.
-   * If their speed is changed, their waves would otherwise not fit together, and the cut would click.
+   * Finds out whether this sound and one of the `earlier` ones were a single clip until the user cut it. If the clip's
+   * speed is changed, this sound then continues the wave of the earlier one, so that the cut doesn't click.
    */
   follow(earlier: readonly ClipSound[]): void {
     this.#soundBeforeCut = earlier.find((sound) => sound.#leadsTo(this));
@@ -74,7 +74,10 @@ export class ClipSound {
     );
   }
 
-  /** Returns a copy of the stretcher, with which a later sound can continue this one. Several sounds may do so. */
+  /**
+   * Returns a copy of this sound's `Stretcher`, which changes its speed. The sound after a cut uses this copy to
+   * continue the wave of this sound.
+   */
   private continuation(): Stretcher | undefined {
     return this.#stretcher?.copy();
   }

@@ -62,7 +62,7 @@ class FilmSound implements Soundtrack {
   #listeners: (() => void)[] = [];
   /** Describes what is being done to mix the sound. */
   #step = "";
-  /** Shows `#step` to the user. Set while the export waits for the sound. */
+  /** Tells the user what is being done to mix the sound (`#step`). Set while the export waits for the sound. */
   #showStep: ((text: string) => void) | undefined;
 
   constructor(private readonly options: SoundtrackOptions) {

@@ -17,26 +17,29 @@ export interface StretchJob {
  */
 const overlapAt = (speed: number): number => 4 * 2 ** Math.max(0, Math.ceil(Math.log2(speed / 2)));
 /**
- * To change the speed of a sound, short pieces are copied from it, so that they overlap. Each piece may be taken from
- * up to this many seconds earlier or later. Its wave can then continue the wave of the previous piece. The value is
- * half a wave of the lowest notes.
+ * To change the speed of a sound, short overlapping pieces of it are placed at new times. Each piece may be taken from
+ * up to this many seconds earlier or later in the original, so that its wave continues the wave of the previous piece.
+ * The value is half a wave of the lowest notes.
  */
 const MAX_SHIFT_SECONDS = 0.01;
 /**
- * When a sound is slowed down, the search for a matching wave finds places that are too late in the original, by this
- * many seconds on average. So it searches around a place that is this much earlier.
+ * When a sound is slowed down, the pieces whose waves fit best come from places in the original that are too late by
+ * this many seconds on average. To make up for this, such pieces are searched around an earlier place.
  */
 const SLOW_SOUND_LEAD_SECONDS = 0.005;
-/** The search first tries only every eighth position, and then all positions around the best one. */
+/**
+ * To find the best place for a piece quickly, only every eighth sample is tried first, and then all around the best
+ * one.
+ */
 const COARSE_STEP = 8;
-/** Two places of a sound are compared by every fourth sample only, which is faster and gives the same result. */
+/** To compare two places of a sound, only every fourth sample is read. This is faster and gives the same result. */
 const COMPARE_STEP = 4;
 /** Added to the measured loudness, so that nearly silent parts don't count as similar to everything. */
 const MIN_LOUDNESS = 1e-9;
 
 /**
- * Finds out where a sound is most similar to another moment of it, so that a piece from there can continue the
- * previous piece. Positions are in samples.
+ * Finds the piece of a sound whose wave fits best to the end of the previous piece, so that nobody hears where one
+ * piece changes to the next. Positions are in samples.
  */
 class Matcher {
   readonly #mono: Float32Array;
@@ -116,11 +119,11 @@ export class Stretcher {
   #returned = 0;
   /** Position of the next piece in the stretched sound. */
   #nextPieceStart: number;
-  /** Position of the latest piece in the original sound. Null before the first piece. */
+  /** Place in the original sound from which the latest piece was copied. Null before the first piece. */
   #lastPieceSource: number | null = null;
   /**
-   * The pieces overlap, so the latest ones reach beyond the samples that were already returned. This is the sum of
-   * their remaining samples, with which the next returned samples begin.
+   * The stretched sound is the sum of overlapping pieces. Some pieces already begin in the returned samples, but end
+   * after them. These are the sums of such ends, to which the next pieces are added.
    */
   #pieceEnds: Stereo;
 

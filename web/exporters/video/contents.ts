@@ -100,9 +100,9 @@ export class FilmContents {
   }
 
   /**
-   * Returns the index of the next frame at which the program must check whether the film shows camera pictures or
-   * drawings. `hint` is the encoder's setting for frame `i`. If the other setting fits before the next regular check,
-   * returns the first frame for which it fits.
+   * Returns the next frame at which the program must check whether the film shows camera pictures or drawings. Usually,
+   * this is after `CHECK_INTERVAL_SECONDS`. If the film changes from one to the other before, it is the first frame
+   * after the change. `hint`: the encoder's setting that fits frame `i`.
    */
   #changeAfter(i: number, hint: string): number {
     let next = i + Math.max(1, Math.round(CHECK_INTERVAL_SECONDS * this.fps));

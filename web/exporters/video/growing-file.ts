@@ -47,7 +47,8 @@ export class GrowingFile {
     const part = new Blob(this.#newPieces);
     this.#newPieces = [];
     this.#pieceBytes = 0;
-    // The finished film will be copied to the place that the user has chosen, so it needs the space on the disk twice.
+    // The finished film will be copied to the place that the user has chosen. So as many bytes as the film has
+    // (`#size`) must remain free on the disk.
     this.#storedParts.push(await onDisk(part, this.#size));
     noteStep();
   }

@@ -104,7 +104,7 @@ class FilmExport {
     if (!App.VideoExportWC.noDecode) FrameStep.openDecoders();
     try {
       this.#film = await FilmFile.open(this.config, this.#fps, this.#total);
-      if (await this.#makeSound()) await this.#makePictures();
+      if (await this.#loadAndStartSound()) await this.#makePictures();
       if (this.#error ?? this.#film.error) throw this.#error ?? this.#film.error;
       if (this.#signal?.aborted) return null;
       this.context.onProgress(0.995, "Hoàn tất tệp MP4...");
@@ -129,10 +129,10 @@ class FilmExport {
   }
 
   /**
-   * Loads what the video frames need, such as media files, and starts to mix the sound. Resolves with false if the
-   * export was cancelled.
+   * Loads all media, drawings and fonts that the film needs, and then starts to mix the sound. Resolves with false if
+   * the export was cancelled.
    */
-  async #makeSound(): Promise<boolean> {
+  async #loadAndStartSound(): Promise<boolean> {
     const waitingFor = "Chuẩn bị ảnh, nét vẽ, video...";
     this.context.onProgress(0, waitingFor);
     await FrameStep.prepareAll(this.#signal, (ready, total) =>
@@ -183,12 +183,12 @@ class FilmExport {
 
   /**
    * Prepares all layers for the current frame. Resolves with false if this failed and the previous picture must be
-   * repeated.
+   * repeated. `#complete.late` counts the clips that weren't ready, so that a frame may show a wrong picture of them.
    */
   async #prepare(): Promise<boolean> {
     this.#progress.step("tua video...");
     try {
-      this.#complete.late += await this.#bring(this.#progress.label());
+      this.#complete.late += await this.#prepareLayers(this.#progress.label());
       return true;
     } catch (error) {
       if (isAbort(error)) throw error;
@@ -203,7 +203,7 @@ class FilmExport {
     this.#progress.step(`quá giờ tại ${time}${step && ` — ${step}`}, chuyển sang tua dự phòng...`);
     if (FrameStep.dec) renewPool(FrameStep.dec);
     try {
-      this.#complete.late += 1 + (await this.#bring(`tua dự phòng ${time}`, true));
+      this.#complete.late += 1 + (await this.#prepareLayers(`tua dự phòng ${time}`, true));
       return true;
     } catch (second) {
       if (isAbort(second)) throw second;
@@ -215,7 +215,7 @@ class FilmExport {
     }
   }
 
-  #bring(what: string, forceSeek = false): Promise<number> {
+  #prepareLayers(what: string, forceSeek = false): Promise<number> {
     const work = FrameStep.prepareFrame({
       signal: this.#signal,
       forceSeek,

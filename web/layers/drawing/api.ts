@@ -204,8 +204,8 @@ export interface PointStep extends Ordered {
 /** An effect that pixels keep when they are copied into a new layer, so that they look the same there. */
 export interface PixelEffect extends Ordered {
   /**
-   * Copies the effect to the new layer. Returns true if it depends on the size of the bitmap. The new layer then gets a
-   * bitmap of the same size as that of the layer `from`.
+   * Copies the effect from the layer `from` to the new layer `to`. Returns true if the effect depends on the size of
+   * the layer's bitmap. The bitmap of the new layer then gets the same size as that of `from`.
    */
   copy(from: Readonly<Layer>, to: Layer): boolean;
 }
@@ -241,8 +241,9 @@ export interface DrawApi {
   convertImage(layer: Layer, quiet?: boolean): boolean;
   begin(layer: Layer, options?: PaintOptions): PaintEdit;
   /**
-   * Begins an edit of the layer that `activeLayer` returns, when the user presses a painting tool. Returns null if that
-   * isn't possible, for example because there is too little memory; the user is then told why.
+   * Begins to paint when the user presses a painting tool. `activeLayer` chooses the layer, and gets `otherwise` and
+   * `at`. Returns null if painting isn't possible, for example because there is too little memory; the user is then
+   * told why.
    */
   beginPress(options: PaintOptions, otherwise?: () => Layer | null, at?: PaintPress): PaintEdit | null;
   /**
@@ -266,8 +267,8 @@ export interface DrawApi {
   /** Ends the edit and adds an undo step to the history. Returns the step, or null if no pixels have changed. */
   end(edit: PaintEdit, label: string): HistoryEntry | null;
   /**
-   * Gives up an edit of the layer, without an undo step. If the edit has enlarged the layer's bitmap, the layer gets
-   * its old, smaller bitmap back. Call `reset` before to remove paint.
+   * Ends an edit of the layer without an undo step. If the edit has enlarged the layer's bitmap, the layer gets its
+   * old, smaller bitmap back. To remove what was painted during the edit, call `reset` first.
    */
   cancelGrow(layer: Layer): void;
   /**

@@ -55,7 +55,10 @@ async function clearAroundPhoto({ id }: Layer): Promise<void> {
   });
 }
 
-/** Removes all strokes of a drawing. `reason`: what the user is told if `layer` isn't a drawing. */
+/**
+ * Removes all strokes of a drawing, or changes nothing if there is too little memory for this (`onlyIfWhole`).
+ * `reason`: what the user is told if `layer` isn't a drawing.
+ */
 function clearDrawing(layer: Layer | null, reason = NOT_SELECTED): void | Promise<void> {
   const why = layer?.type === "drawing" ? reasonNotToPaint([layer]) : reason;
   if (why) UI.toast(why, "warn");
@@ -64,7 +67,10 @@ function clearDrawing(layer: Layer | null, reason = NOT_SELECTED): void | Promis
   onlyIfWhole(() => clear(layer));
 }
 
-/** Removes all strokes of the selected drawing, or of the one that its timeline row shows instead at the playhead. */
+/**
+ * Removes all strokes of the selected drawing. If its timeline row shows another drawing at the playhead, the strokes
+ * of that one are removed instead.
+ */
 export const clearShown = (selected: Layer | null): void | Promise<void> =>
   clearDrawing(selected && shownClip(selected), selected?.type === "drawing" ? NOT_HERE : NOT_SELECTED);
 

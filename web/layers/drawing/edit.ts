@@ -199,8 +199,8 @@ export const edits = {
       return null;
     }
     History.push(step);
-    // Part of the layer's bitmap that has changed; undefined if any pixel may have changed. If the edit has changed
-    // the bitmap's size, the undo step has no `rect`.
+    // The changed part of the layer's bitmap; undefined if any pixel may have changed. Usually, it is the rectangle of
+    // the undo step (`rect`), which is missing if the edit has changed the bitmap's size.
     const changedBox = step.rect ? boxAt(step.rect) : (!snap && edit.box) || undefined;
     // If an edit has no copy of the old bitmap (`snap`), its tool has already drawn the stroke on the screen. The
     // viewer then needs no new frame, unless the bitmap's size has changed.

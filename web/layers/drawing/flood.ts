@@ -40,13 +40,14 @@ type Marker = (data: Uint8ClampedArray, matches: Uint8Array, start: number) => v
 
 /** Returns a function that marks all pixels whose colour is similar to the given one. */
 export function colorMarker([r, g, b, a]: Iterable<number>, tolerance: number): Marker {
-  // Looking up each channel in a table takes a third of the time of comparisons.
-  const table = (fits: (v: number) => boolean) =>
-    Uint8Array.from({ length: 256 }, (_, v) => (fits(v) ? MATCHING : 0));
-  const [reds, greens, blues, alphas] = [r!, g!, b!, a!].map((own) =>
-    table((v) => Math.abs(v - own) <= tolerance),
+  // For each channel, a table tells which of the 256 possible values are similar enough. Reading these tables takes a
+  // third of the time of comparing each pixel's values.
+  const tableOf = (isSimilar: (v: number) => boolean) =>
+    Uint8Array.from({ length: 256 }, (_, v) => (isSimilar(v) ? MATCHING : 0));
+  const [reds, greens, blues, alphas] = [r!, g!, b!, a!].map((wanted) =>
+    tableOf((v) => Math.abs(v - wanted) <= tolerance),
   ) as [Uint8Array, Uint8Array, Uint8Array, Uint8Array];
-  const empty = table((v) => a! < MIN_VISIBLE_ALPHA && v < MIN_VISIBLE_ALPHA);
+  const empty = tableOf((v) => a! < MIN_VISIBLE_ALPHA && v < MIN_VISIBLE_ALPHA);
   return (data, matches, start) => {
     const words = new Uint32Array(data.buffer, data.byteOffset, data.length / 4);
     let last = -1;
@@ -112,8 +113,8 @@ function addOutside(region: Region, width: number, height: number, { x0, y0, x1,
       // Skip the visible part, which is filled already. Its columns are `x0` to `x1`, and its rows are `y0` to `y1`.
       if (x === x0 && y >= y0 && y < y1) x = x1;
       const i = y * width + x;
-      // Fill a pixel only if it has the colour that is being replaced (`MATCHING`), and if the visible pixel nearest to
-      // it is filled (`FOUND`).
+      // Fill a pixel only if it has the colour that is being replaced (`MATCHING`), and if the fill has reached the
+      // nearest pixel of the visible part (`FOUND`). So the fill continues straight beyond the visible part.
       if (x >= width || cells[i] !== MATCHING || cells[nearestRow + util.clamp(x, x0, x1 - 1)] !== FOUND)
         continue;
       cells[i] = FOUND;

@@ -103,8 +103,8 @@ layerTypes.add({
     const { width, height } = App.project.comp;
     // The size in a damaged file may be impossible. The drawing then gets the size of the composition.
     const isValidSize = [w, h].every((size) => Number(size) >= 1 && Number(size) <= MAX_SIDE);
-    // The empty bitmap is stored in compressed form, and needs no memory until somebody paints on it. A dormant layer
-    // is only kept for later and gets no bitmap at all.
+    // The empty bitmap is stored in compressed form (`layToRest`), and needs no memory until somebody paints on it.
+    // Layers of hidden compositions (`dormant`) are never shown, so they get no bitmap at all.
     if (!rt.dormant)
       layToRest(rt, isValidSize ? blankBitmap(Number(w), Number(h)) : blankBitmap(width, height));
     const picture = png ? pictureAt(String(png)) : undefined;
@@ -130,22 +130,23 @@ layerTypes.add({
     if (copy.rt.dormant) {
       Object.assign(copy.data, sizeOf(source));
       restorePicture(copy, pictureToKeep(source));
-      // The copy's picture comes from the original's bitmap, not from a file that may change. So a save needn't wait
-      // for it.
+      // A save waits for pictures that are still read from a file (`loading`), because the file may change. It needn't
+      // wait for this copy, whose picture comes from the original's bitmap.
       if (!rt.loading) copy.rt.loading = null;
       return;
     }
     // Reuse the encoded file, unless the user is just painting: the file lacks the unfinished stroke.
     if (!isChanging(source)) copy.rt.encoded = rt.encoded;
     const packed = packedOf(rt);
-    // The bitmap of an unused drawing is compressed. The copy shares the compressed pixels.
+    // The bitmap of an unused drawing is compressed. The copy shares the compressed pixels (`layToRest`).
     if (packed) layToRest(copy.rt, packed);
     else if (!rt.dormant) {
       const bitmap = readBitmap(rt)!;
       copy.rt.canvas = safeBitmap(bitmap.width, bitmap.height);
       copyPaint(bitmap, copy.rt.canvas);
     }
-    // `savedPicture` is only set while the original's bitmap doesn't contain this picture. So the copy must load it.
+    // If `savedPicture` is set, the original hasn't loaded its saved picture into its bitmap yet. So the copied bitmap
+    // lacks this picture too, and the copy must load it itself.
     if (savedPicture) restorePicture(copy, savedPicture, isUntouched(copy.rt));
   },
 

@@ -65,7 +65,8 @@ export class Part {
     const made = halvings
       ? halved(this.#sized(picture, halvings - 1))
       : cropOf(picture, this.box.x0, this.box.y0, width, height);
-    // Cache the new picture beside those of other sizes. Read the cache again, because `#sized` may have added some.
+    // Cache the new picture beside those of other sizes. Read the cache again, because the call of `#sized` above may
+    // have added smaller pictures to it. "nothing" means that no part of the picture is missing.
     copies.keep(this, (copies.get(this) ?? sizes).set(halvings, made), "nothing");
     return made;
   }

@@ -6,7 +6,9 @@ import { refs } from "../../model/refs";
 import { imageOf, isLoaded } from "../images";
 import type { DrawingData } from "./api";
 
-/** Whether the drawing was made from a photo, which still belongs to it. */
+/**
+ * Whether the drawing was made from a photo. The project keeps the photo, so that all paint on it can be removed later.
+ */
 export const hasPhoto = ({ data }: Layer): boolean => Boolean((data as DrawingData).fromMedia);
 
 const photoOf = (layer: Layer) => imageOf(layer, (layer.data as DrawingData).fromMedia);

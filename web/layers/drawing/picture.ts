@@ -225,7 +225,7 @@ function asText(bitmap: Bitmap | ImageBitmap): string {
 }
 
 /** Returns the drawing's bitmap as it is now. It is encoded as soon as the file is requested. */
-function pictureOf(rt: LayerRuntime): PictureFile {
+function newPictureFile(rt: LayerRuntime): PictureFile {
   const packed = packedOf(rt);
   if (packed)
     return new PictureFile(
@@ -246,13 +246,13 @@ function pictureOf(rt: LayerRuntime): PictureFile {
 }
 
 /** Returns the drawing's bitmap as a file, which is cached until the pixels change. */
-const encodedPicture = (rt: LayerRuntime): PictureFile => (rt.encoded ??= pictureOf(rt));
+const cachedPictureFile = (rt: LayerRuntime): PictureFile => (rt.encoded ??= newPictureFile(rt));
 
 /**
  * Returns the drawing's saved picture if it hasn't been loaded into the bitmap yet. The bitmap is still empty then, so
  * the project must be saved with this picture. Drawings in hidden compositions (`dormant`) never load theirs.
  */
-const pictureToLoad = (rt: LayerRuntime): PictureFile | null =>
+const pictureNotYetLoaded = (rt: LayerRuntime): PictureFile | null =>
   rt.savedPicture && (rt.dormant || isBlank(rt)) ? rt.savedPicture : null;
 
 /**
@@ -260,10 +260,10 @@ const pictureToLoad = (rt: LayerRuntime): PictureFile | null =>
  * now. As long as the picture stays unchanged, the same object is returned.
  */
 export function pictureToSave(rt: LayerRuntime): SavedPicture {
-  const known = pictureToLoad(rt) ?? (rt.savedPicture ? null : rt.encoded);
+  const known = pictureNotYetLoaded(rt) ?? (rt.savedPicture ? null : rt.encoded);
   if (known) return known;
   return {
-    file: () => (rt.savedPicture ? pictureOf(rt) : encodedPicture(rt)).file(),
+    file: () => (rt.savedPicture ? newPictureFile(rt) : cachedPictureFile(rt)).file(),
     toJSON: () => asText(readBitmap(rt)!),
   };
 }
@@ -283,15 +283,16 @@ async function joined(lower: PictureFile, upper: PictureFile): Promise<Blob> {
 }
 
 /**
- * Returns the drawing's picture as it is now, for a copy of the layer in a hidden composition. Such a copy has no
- * bitmap.
+ * Returns what the drawing shows now as a picture file. Copies of the layer that are only kept to restore it later need
+ * this file, because they have no bitmap.
  */
 export function pictureToKeep(layer: Layer): PictureFile {
   const { rt } = layer;
-  const known = pictureToLoad(rt);
-  if (known || !rt.savedPicture) return known ?? (isChanging(layer) ? pictureOf(rt) : encodedPicture(rt));
+  const known = pictureNotYetLoaded(rt);
+  if (known || !rt.savedPicture)
+    return known ?? (isChanging(layer) ? newPictureFile(rt) : cachedPictureFile(rt));
   // The user has painted while the saved picture was loading.
-  const [lower, upper] = [rt.savedPicture, pictureOf(rt)];
+  const [lower, upper] = [rt.savedPicture, newPictureFile(rt)];
   return new PictureFile(
     () => joined(lower, upper),
     () => upper.toJSON(),

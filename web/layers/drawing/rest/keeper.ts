@@ -29,14 +29,14 @@ import { bitmapLimit, bytesOf, hasRoomForAll, usedBytes } from "./room";
 import { expectPictures } from "./waking";
 
 /**
- * The next scene consists of the drawings that become visible at the next change of the picture, or at most this many
- * seconds later. They are prepared even if there is hardly any room, because the picture would otherwise stand still
+ * Before a cut, the drawings of the next scene are prepared: those that become visible at the cut or at most this many
+ * seconds later. This happens even if there is hardly any free memory, because the picture would otherwise stand still
  * at the cut.
  */
 const SCENE_SECONDS = 0.5;
 /**
- * Milliseconds after its last use in which a drawing isn't freed. An export or a thumbnail may show drawings that aren't
- * visible in the viewer, and needs them again for its next frame.
+ * A drawing isn't freed until this many milliseconds after its last use. An export or a thumbnail may show drawings
+ * that aren't visible in the viewer, and needs them again for its next frame.
  */
 const IN_USE_MS = 1000;
 /**
@@ -95,9 +95,11 @@ function isInUse(rt: LayerRuntime): boolean {
 }
 
 /**
- * The next scene consists of the drawings that become visible at the next cut or shortly after it. Returns how many
- * seconds from now the last of them becomes visible. `painted` contains the drawings in the order in which they become
- * visible. `limit`: bytes that all bitmaps may use.
+ * The next scene consists of the drawings that become visible at the next cut or shortly after it. Returns in how many
+ * seconds all of them will be visible. `painted` contains the drawings in the order in which they become visible.
+ *
+ * `limit`: bytes that all bitmaps may use. If the drawings need more than `MAX_EXCESS` times as many, the scene ends
+ * earlier.
  */
 function secondsOfScene(painted: readonly ExpectedLayer[], limit: number): number {
   const nextCut = painted.find(({ seconds }) => seconds > 0)?.seconds ?? 0;
@@ -141,19 +143,20 @@ function planFor(drawings: readonly ExpectedLayer[], limit: number): Plan {
 }
 
 /**
- * Frees the pictures of drawings that no longer exist, or that were painted on since. Returns whether some of them stay
- * for now, because they were used a moment ago.
+ * Frees the pictures of drawings that no longer exist, and outdated pictures of drawings that the user has changed.
+ * Returns whether some of these pictures stay for now, because they were used a moment ago.
  */
 function forgetOutdated(drawings: readonly ExpectedLayer[]): boolean {
-  const resting = new Set(drawings.map(({ rt }) => packedOf(rt)));
-  const outdated = picturesInMemory().filter((packed) => !resting.has(packed));
+  const currentPictures = new Set(drawings.map(({ rt }) => packedOf(rt)));
+  const outdated = picturesInMemory().filter((packed) => !currentPictures.has(packed));
   const unused = outdated.filter((packed) => msSinceUse(packed) > IN_USE_MS);
   for (const packed of unused) forget(packed);
   return unused.length < outdated.length;
 }
 
 /**
- * Frees unneeded drawings until all of them together need at most `limit` bytes. Returns whether they still need more.
+ * Frees unneeded drawings until all drawings together use at most `limit` bytes. Returns whether the drawings still use
+ * more than that after all unneeded ones were freed.
  */
 function makeRoom(drawings: readonly ExpectedLayer[], plan: Plan, limit: number): boolean {
   // Copies of a drawing share one picture, so don't free a picture that another copy needs.
@@ -252,8 +255,8 @@ for (const event of ["bitmap:unpacked", "layer:pixels", "project:changed", "time
   App.on(event, tidySoon);
 }
 
-// When playback starts, prepare the drawings of the next scene without a delay, because this scene may begin in a
-// moment.
+// When playback starts, call `tidy` without a delay. It also prepares the drawings of the next scene, which may begin
+// in a moment.
 App.on("play:state", ({ playing }) => playing && tidy());
 
 memoryHolders.add({
