@@ -25,10 +25,11 @@ export interface SwitchCompatItem extends SwitchItem {
 /** A picture that a keyframe may have selected, even if the picture was deleted. */
 export interface KnownPicture {
   id: string;
-  /** Name of the picture. If it was deleted, and later its replacement too, this is the name of the replacement. */
   name: string;
   /** If the picture was deleted: id of the new one that is shown instead. */
   replacedBy?: string;
+  /** If the picture was deleted, and later its replacement too: name of the replacement. */
+  replacementName?: string;
 }
 
 /** The `data` of a switch layer: a layer that shows one of several pictures at a time. */
