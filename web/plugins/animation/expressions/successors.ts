@@ -144,6 +144,7 @@ class Successors {
   readonly #clipOf = remembering(clipOfLost);
   /** Ids of the clips that were deleted in earlier edits and are still named by expressions. */
   readonly #deletedEarlier: ReadonlySet<string>;
+  /** What `#findNewSounds` has found. */
   #newSounds?: ReadonlyMap<string, Layer>;
 
   constructor(
@@ -209,13 +210,8 @@ class Successors {
 
   /** Returns the loudness layers that nothing uses or waits for, the newest first. */
   #unusedSounds(): Layer[] {
-    const used = new Set<string>();
-    for (const layer of this.#layers) {
-      for (const id of this.#leadersOf(layer)) {
-        const leader = App.findLayer(id);
-        if (leader) used.add(clipOf(leader));
-      }
-    }
+    const leaders = this.#layers.flatMap((layer) => [...this.#leadersOf(layer)]);
+    const used = new Set(leaders.flatMap((id) => App.findLayer(id) ?? []).map(clipOf));
     return this.#layers
       .filter((layer) => App.Amplitude?.isAmplitude(layer) && !used.has(clipOf(layer)))
       .filter((layer) => !this.calls.some((lost) => this.#namesakesOf(lost).includes(layer)))
@@ -229,7 +225,11 @@ class Successors {
    */
   #findNewSounds(): ReadonlyMap<string, Layer> {
     const found = new Map<string, Layer>();
-    const lostCalls = this.calls.filter((lost) => !hasName(lost) && !knownReplacement(lost));
+    const isAdded = ({ id, origin }: Layer) => !this.before.has(id) && !origin;
+    const isAnyAdded = this.#layers.some(isAdded);
+    const lostCalls = this.calls.filter(
+      (lost) => !hasName(lost) && (isAnyAdded || this.before.has(lost.id)) && !knownReplacement(lost),
+    );
     if (!lostCalls.length) return found;
     const unused = this.#unusedSounds();
     const deletionOrder = [...deletedLayers.keys()];
@@ -237,7 +237,6 @@ class Successors {
     lostCalls.sort((a, b) => deletedAt(b) - deletedAt(a) || Project.idNum(b.id) - Project.idNum(a.id));
     for (const lost of lostCalls) {
       if (found.has(lost.id)) continue;
-      const isAdded = ({ id, origin }: Layer) => !this.before.has(id) && !origin;
       const layer = unused.find(
         (one) =>
           lost.searchedLayers.includes(one) &&

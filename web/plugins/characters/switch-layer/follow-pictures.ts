@@ -191,44 +191,49 @@ class PictureComparison {
     return !this.before.slice(Math.min(own, index) + 1, Math.max(own, index)).some(this.#isThere);
   }
 
+  /**
+   * Whether the user has put the new picture beside the deleted one, and not just added one more on top of all others.
+   * `deletedIndex` is the old index of the picture that was deleted in this edit, or -1 if it was deleted earlier.
+   */
+  #isMeantAsReplacement(picture: Picture, deleted: KnownPicture, deletedIndex: number): boolean {
+    const isDeletedNow = deletedIndex >= 0;
+    const isPutThere =
+      this.#areAllNew ||
+      !has(this.before, picture.id) ||
+      this.#isMoved(picture) ||
+      (isDeletedNow && this.#wasBeside(deletedIndex, picture));
+    const above = this.now.slice(indexIn(this.now, picture.id) + 1);
+    const isBelowOlder = above.some(({ id }) => Project.idNum(id) < Project.idNum(picture.id));
+    // Whoever improves the topmost picture adds the better one on top, and then deletes the old one.
+    const isNewTop = isDeletedNow && !above.length;
+    const isDrawingAllAgain = !deleted.replacedBy && !this.now.some(this.#isKnown);
+    return isPutThere && (isBelowOlder || isNewTop || isDrawingAllAgain);
+  }
+
+  /**
+   * Whether a new picture can replace a deleted one by its place. It can replace only one deleted picture. But if the
+   * user moves it to the place of another deleted picture, it may replace that one instead.
+   */
+  #isFree = (picture: Picture): boolean =>
+    !this.#isKnown(picture) &&
+    (!this.#pictureReplacedBy(picture) || (!this.#hasReplacedNamesake(picture) && this.#isMoved(picture)));
+
   /** Returns the new picture that the user has put into the place of the deleted one. */
   #newPictureInPlaceOf = (deleted: KnownPicture): Picture | undefined => {
     if (has(this.now, deleted.replacedBy)) return undefined;
-    // If the deleted picture was itself replaced, its replacement is the one that the user has deleted now.
-    const wasAt = Math.max(indexIn(this.before, deleted.id), indexIn(this.before, deleted.replacedBy));
-    const isDeletedNow = wasAt >= 0;
-    const isPutThere = (one: Picture) =>
-      !has(this.before, one.id) ||
-      this.#isMoved(one) ||
-      this.#areAllNew ||
-      (isDeletedNow && this.#wasBeside(wasAt, one));
-    // A new picture on top of all others may just be one more. It only replaces the topmost picture, at the moment when
-    // this is deleted, unless the user is drawing all pictures again.
-    const isMeant = (one: Picture) => {
-      const above = this.now.slice(indexIn(this.now, one.id) + 1);
-      return (
-        above.some(({ id }) => Project.idNum(id) < Project.idNum(one.id)) ||
-        (isDeletedNow && !above.length) ||
-        (!deleted.replacedBy && !this.now.some(this.#isKnown))
-      );
-    };
-    // A new picture can replace only one deleted picture. But if the user moves it to the place of another deleted
-    // picture, it may replace that one instead.
-    const canReplace = (one: Picture) =>
-      !this.#pictureReplacedBy(one) || (!this.#hasReplacedNamesake(one) && this.#isMoved(one));
+    // If the deleted picture had a replacement, this may be the one that the user has deleted now.
+    const deletedIndex = Math.max(indexIn(this.before, deleted.id), indexIn(this.before, deleted.replacedBy));
     const fitting = this.now.filter(
       (one) =>
-        !this.#isKnown(one) &&
-        isPutThere(one) &&
-        isMeant(one) &&
-        canReplace(one) &&
+        this.#isFree(one) &&
+        this.#isMeantAsReplacement(one, deleted, deletedIndex) &&
         this.#isInPlaceOf(deleted, one),
     );
     // If several new pictures fit, choose one that was added in this edit, or else the one above the deleted picture,
     // because new layers are added above the selected one.
     return (
       fitting.find(({ id }) => !has(this.before, id)) ??
-      fitting.find(({ id }) => indexIn(this.before, id) > wasAt) ??
+      fitting.find(({ id }) => indexIn(this.before, id) > deletedIndex) ??
       fitting[0]
     );
   };
