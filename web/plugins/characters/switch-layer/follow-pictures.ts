@@ -204,10 +204,8 @@ class PictureComparison {
       (isDeletedNow && this.#wasBeside(deletedIndex, picture));
     const above = this.now.slice(indexIn(this.now, picture.id) + 1);
     const isBelowOlder = above.some(({ id }) => Project.idNum(id) < Project.idNum(picture.id));
-    // Whoever improves the topmost picture adds the better one on top, and then deletes the old one.
-    const isNewTop = isDeletedNow && !above.length;
     const isDrawingAllAgain = !deleted.replacedBy && !this.now.some(this.#isKnown);
-    return isPutThere && (isBelowOlder || isNewTop || isDrawingAllAgain);
+    return isPutThere && (isBelowOlder || isDrawingAllAgain);
   }
 
   /**
