@@ -80,6 +80,8 @@ declare module "../core/records" {
      * played, so they have no media players and no decoded pictures.
      */
     dormant?: boolean;
+    /** Whether the layer was copied from another one, so the user hasn't chosen its first name. */
+    isCopy?: boolean;
     video?: HTMLVideoElement;
     audio?: HTMLAudioElement;
     /** Bitmap of a drawing layer. */

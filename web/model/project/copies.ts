@@ -21,7 +21,7 @@ function copyRecords(layers: readonly Layer[], sources: Sources, replacesSources
   const ids = idsForCopies(layers);
   return layers.map((layer) => {
     const { rt: _, ...fields } = layer;
-    const copy: Layer = { ...util.clone(fields), id: ids.get(layer)!, rt: {} };
+    const copy: Layer = { ...util.clone(fields), id: ids.get(layer)!, rt: { isCopy: true } };
     if (replacesSources) copy.origin ??= layer.id;
     else delete copy.origin;
     sources.set(copy, layer);

@@ -25,13 +25,11 @@ export interface SwitchCompatItem extends SwitchItem {
 /** A picture to which a keyframe can refer. The picture itself may have been deleted. */
 export interface KnownPicture {
   id: string;
-  /**
-   * Name of the picture. If the picture was deleted, another one replaces it. If that one was deleted too, this is its
-   * name.
-   */
   name: string;
   /** If the picture was deleted: id of the new one that is shown instead. */
   replacedBy?: string;
+  /** If the picture was deleted, and later its replacement too: name of the replacement. */
+  replacementName?: string;
 }
 
 /** The `data` of a switch layer: a layer that shows one of several pictures at a time. */

@@ -292,23 +292,19 @@ test("amplitude() goes on meaning the sound of its own character, also after thi
   sound(0);
   expect(rotationOf(follower)).toBe(100);
   const [copy, copiedVoice] = edit(() => Project.duplicateAll([follower, voice])) as [Layer, Layer];
-  const next = sound(51, App.project.layers.length);
+  sound(51, App.project.layers.length);
   edit(() => Project.removeLayers([copiedVoice.id]));
-  expect([rotationOf(follower), rotationOf(copy)]).toEqual([100, NO_SOUND]);
-  tie(copy, next);
   expect([rotationOf(follower), rotationOf(copy)]).toEqual([100, 20]);
 });
 
-test("a deleted sound isn't replaced by that of another mouth, but by the next one that is tied to its own", () => {
+test("a deleted sound isn't replaced by that of another mouth, but by the next one", () => {
   const voice = sound(255);
   enter("amplitude() * 100");
   const mouth = addOnTop({ links: [{ prop: "scale", amp: sound(102).id, min: 100, max: 130, thr: 0 }] });
   edit(() => Project.precompose([mouth], "Cô ấy"));
   edit(() => Project.removeLayers([voice.id]));
   expect(rotationOf(follower)).toBe(NO_SOUND);
-  const next = sound(51);
-  expect(rotationOf(follower)).toBe(NO_SOUND);
-  tie(follower, next);
+  sound(51);
   expect(rotationOf(follower)).toBe(20);
 });
 

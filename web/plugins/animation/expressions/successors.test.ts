@@ -47,6 +47,9 @@ const voice = (level: number) =>
     data: { fps: 1, values: btoa(String.fromCharCode(level)) } as unknown as Layer["data"],
   });
 
+/** A mouth that moves with the loudness layer that was added last. */
+const mouth = () => add("Hàm", following("amplitude() * 100"));
+
 /** The rotations of the layers. "-" stands for one that follows a missing layer. */
 const rotations = (...layers: Layer[]) =>
   layers
@@ -253,6 +256,68 @@ test.each<[string, () => Layer[], string]>([
       return photos.slice(2);
     },
     "- 1",
+  ],
+  [
+    "but not with the head on another figure's trunk, even if the follower hangs on nothing",
+    () => {
+      const [{ head }] = [figure(1), figure(2)];
+      const hat = add("Mũ", {
+        expr: { rotation: { on: true, text: HEAD, layers: { 'layer("Đầu")': head.id } } },
+      });
+      remove(head);
+      return [hat];
+    },
+    "-",
+  ],
+  [
+    "that is the new recording of its voice, although another mouth speaks too",
+    () => {
+      const [lan, lansMouth] = [voice(255), mouth()];
+      const [, minhsMouth] = [voice(128), mouth()];
+      voice(51);
+      remove(lan);
+      return [lansMouth, minhsMouth];
+    },
+    "20 50",
+  ],
+  [
+    "that is recorded after the old voice was deleted, but not with older music",
+    () => {
+      voice(128);
+      const [lan, lansMouth] = [voice(255), mouth()];
+      remove(lan);
+      expect(rotations(lansMouth)).toBe("-");
+      voice(51);
+      return [lansMouth];
+    },
+    "20",
+  ],
+  [
+    "but not with newer music that something uses, even if that is deleted later",
+    () => {
+      const [lan, lansMouth] = [voice(255), mouth()];
+      const [music, lamp] = [voice(128), mouth()];
+      remove(lan);
+      remove(lamp);
+      change(music, { name: "Nhạc" });
+      edit(() => Project.split(App.getLayer(music.id)!, 1));
+      return [lansMouth];
+    },
+    "-",
+  ],
+  [
+    "for each deleted voice, first for the one that was deleted last",
+    () => {
+      const [lan, lansMouth] = [voice(255), mouth()];
+      const [minh, minhsMouth] = [voice(128), mouth()];
+      remove(minh);
+      remove(lan);
+      voice(51);
+      expect(rotations(lansMouth, minhsMouth)).toBe("20 -");
+      voice(102);
+      return [lansMouth, minhsMouth];
+    },
+    "20 40",
   ],
 ])("an expression goes on with a new layer %s", (_, replace, expected) => {
   const layers = replace();

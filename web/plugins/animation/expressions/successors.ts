@@ -43,7 +43,10 @@ export interface Reference {
   deleted?: string;
 }
 
-/** The layers that were deleted since the project was opened although expressions name them, by their ids. */
+/**
+ * The layers that were deleted since the project was opened although expressions name them, by their ids. The one that
+ * was deleted last comes last.
+ */
 const deletedLayers = new Map<string, NameAndClip>();
 
 /** Maps the id of a deleted layer to that of the layer that expressions use instead. */
@@ -82,6 +85,9 @@ function idNow(id: string): string {
  */
 export const lostName = ({ call: { nameOrNumber }, id }: LostCall): string | undefined =>
   typeof nameOrNumber === "number" ? deletedLayers.get(idNow(id))?.name : nameOrNumber;
+
+/** Whether the call contains a name or number. `amplitude()` refers to a loudness layer without one. */
+const hasName = ({ call }: LostCall): boolean => call.nameOrNumber !== undefined;
 
 /** Returns the id of the deleted clip to which the call referred. All pieces of a cut clip share this id. */
 function clipOfLost({ id }: LostCall): string {
@@ -138,6 +144,8 @@ class Successors {
   readonly #clipOf = remembering(clipOfLost);
   /** Ids of the clips that were deleted in earlier edits and are still named by expressions. */
   readonly #deletedEarlier: ReadonlySet<string>;
+  /** What `#findNewSounds` has found. */
+  #newSounds?: ReadonlyMap<string, Layer>;
 
   constructor(
     private readonly calls: readonly LostCall[],
@@ -167,16 +175,15 @@ class Successors {
     return leaders.has(leader) || [...leaders].some(isFollowing);
   }
 
-  /** Returns the layers to which the call could refer instead of the deleted one. */
-  readonly #fitting = remembering((lost: LostCall): Layer[] => {
-    const { kind, nameOrNumber } = lost.call;
-    const isNamed = nameOrNumber !== undefined;
-    const namesakes = isNamed ? this.#named(nameKey(lostName(lost) ?? "")) : this.#layers;
-    const layers =
-      kind === "amplitude" ? namesakes.filter((one) => App.Amplitude?.isAmplitude(one)) : namesakes;
+  /** Returns the layers with the name of the deleted one, to which the call could refer instead. */
+  readonly #namesakesOf = remembering((lost: LostCall): Layer[] => {
+    if (!hasName(lost)) return [];
+    const isSound = lost.call.kind === "amplitude";
+    const namesakes = this.#named(nameKey(lostName(lost) ?? ""));
+    const layers = isSound ? namesakes.filter((one) => App.Amplitude?.isAmplitude(one)) : namesakes;
     const searched = layers.filter((layer) => lost.searchedLayers.includes(layer));
     // If the searched composition has no sound with this name, `amplitude` finds one in another composition.
-    return kind === "amplitude" && isNamed && !searched.length ? layers : searched;
+    return isSound && !searched.length ? layers : searched;
   });
 
   /** Whether the user has added the layer in this edit, or given it its name. */
@@ -187,23 +194,69 @@ class Successors {
 
   /**
    * Whether `layer` is clearly meant as the replacement of the deleted layer, although it isn't attached to the layer
-   * with the expression (`follower`). No other figure may use `layer`, and no call may need it instead of another
-   * deleted layer.
+   * with the expression (`follower`). It must not be part of another figure, no other figure may use it, and no call
+   * may need it instead of another deleted layer.
    */
   #isClearlyMeant(layer: Layer, lost: LostCall): boolean {
     const { follower } = lost;
     const clip = this.#clipOf(lost);
     return (
       (this.#isNew(layer) || !this.#deletedEarlier.has(clip)) &&
-      [layer, follower].some((one) => this.#chainOf(one).length === 1) &&
-      this.calls.every((one) => this.#clipOf(one) === clip || !this.#fitting(one).includes(layer)) &&
+      this.#chainOf(layer).length === 1 &&
+      this.calls.every((one) => this.#clipOf(one) === clip || !this.#namesakesOf(one).includes(layer)) &&
       this.#layers.every((one) => !this.#leadersOf(one).has(layer.id) || this.#areAttached(one, follower))
     );
   }
 
+  /** Returns the loudness layers that nothing uses or waits for, the newest first. */
+  #unusedSounds(): Layer[] {
+    const leaders = this.#layers.flatMap((layer) => [...this.#leadersOf(layer)]);
+    const used = new Set(leaders.flatMap((id) => App.findLayer(id) ?? []).map(clipOf));
+    return this.#layers
+      .filter((layer) => App.Amplitude?.isAmplitude(layer) && !used.has(clipOf(layer)))
+      .filter((layer) => !this.calls.some((lost) => this.#namesakesOf(lost).includes(layer)))
+      .sort((a, b) => Project.idNum(b.id) - Project.idNum(a.id));
+  }
+
+  /**
+   * Finds new loudness layers for calls of `amplitude` without a name. Returns them by the ids of the deleted ones. Only
+   * a layer that was made after the deleted one can be a new recording of it. Each one replaces a single deleted layer,
+   * which is the one that was deleted last.
+   */
+  #findNewSounds(): ReadonlyMap<string, Layer> {
+    const found = new Map<string, Layer>();
+    const isAdded = ({ id, origin }: Layer) => !this.before.has(id) && !origin;
+    const isAnyAdded = this.#layers.some(isAdded);
+    const lostCalls = this.calls.filter(
+      (lost) => !hasName(lost) && (isAnyAdded || this.before.has(lost.id)) && !knownReplacement(lost),
+    );
+    if (!lostCalls.length) return found;
+    const unused = this.#unusedSounds();
+    const deletionOrder = [...deletedLayers.keys()];
+    const deletedAt = ({ id }: LostCall) => deletionOrder.indexOf(id);
+    lostCalls.sort((a, b) => deletedAt(b) - deletedAt(a) || Project.idNum(b.id) - Project.idNum(a.id));
+    for (const lost of lostCalls) {
+      if (found.has(lost.id)) continue;
+      const layer = unused.find(
+        (one) =>
+          lost.searchedLayers.includes(one) &&
+          Project.idNum(clipOf(one)) > Project.idNum(this.#clipOf(lost)) &&
+          (this.before.has(lost.id) || isAdded(one)),
+      );
+      if (!layer) continue;
+      found.set(lost.id, layer);
+      unused.splice(unused.indexOf(layer), 1);
+    }
+    return found;
+  }
+
   /** Returns the layer that replaces the deleted one to which the call referred. */
   of(lost: LostCall): Layer | undefined {
-    const layers = this.#fitting(lost)
+    if (!hasName(lost)) {
+      this.#newSounds ??= this.#findNewSounds();
+      return knownReplacement(lost) ?? this.#newSounds.get(lost.id);
+    }
+    const layers = this.#namesakesOf(lost)
       .filter((layer) => !this.#isFollowing(layer, lost.id))
       .sort((a, b) => Project.idNum(b.id) - Project.idNum(a.id));
     const [newest] = layers;
@@ -234,7 +287,12 @@ export function noteLostCalls(calls: readonly LostCall[]): void {
  */
 export function replaceDeletedLayers(calls: readonly LostCall[], before: LayersBefore): void {
   if (!calls.length) return;
-  for (const { id } of calls) if (before.has(id)) deletedLayers.set(id, before.get(id)!);
+  const deletedNow = new Set(calls.map(({ id }) => id).filter((id) => before.has(id)));
+  for (const id of [...deletedNow].sort((a, b) => Project.idNum(a) - Project.idNum(b))) {
+    // A layer may have returned since it was deleted for the first time. Its last deletion counts.
+    deletedLayers.delete(id);
+    deletedLayers.set(id, before.get(id)!);
+  }
   const successors = new Successors(calls, before);
   for (const lost of calls) {
     const layer = successors.of(lost);

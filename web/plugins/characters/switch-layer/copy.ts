@@ -71,9 +71,9 @@ awaitedNames.add({
       .flatMap((layer) => {
         const { items, knownPictures = [] } = switchData(layer);
         const ids = new Set(items.map((item) => "layerId" in item && item.layerId));
-        return knownPictures.filter(({ id, replacedBy = "" }) => !ids.has(id) && !ids.has(replacedBy));
+        return knownPictures.filter(({ id }) => !ids.has(id));
       })
-      .map(({ name }) => name),
+      .flatMap(({ name, replacementName = name }) => [name, replacementName]),
 });
 
 /** Updates the list of the layer's pictures. Returns whether it was outdated. */

@@ -10,9 +10,16 @@ export type Picture = Pick<KnownPicture, "id" | "name">;
 
 type Pictures = readonly Picture[];
 
+/** A picture that the switch layer has after an edit. It is usually a layer, whose runtime data are `rt`. */
+type PresentPicture = Picture & { rt?: { isCopy?: boolean } };
+
 const indexIn = (pictures: Pictures, id: string | undefined): number =>
   pictures.findIndex((one) => one.id === id);
 const has = (pictures: Pictures, id: string | undefined): boolean => indexIn(pictures, id) >= 0;
+
+/** Whether the picture has the name of the deleted one, or of a deleted replacement of it. */
+const isNamedLike = ({ name }: Picture, deleted: KnownPicture): boolean =>
+  name !== "" && (name === deleted.name || name === deleted.replacementName);
 
 /**
  * Compares the pictures of a switch layer before and after an edit, and finds out which picture each keyframe must
@@ -30,18 +37,18 @@ class PictureComparison {
   constructor(
     known: readonly KnownPicture[],
     private readonly before: Pictures,
-    private readonly now: Pictures,
+    private readonly now: readonly PresentPicture[],
   ) {
-    const nameOf = ({ id, name, replacedBy }: KnownPicture) => {
-      // A deleted picture may have been replaced by another one. If the user deletes the replacement too and draws a
-      // new picture, the new one has the name of the replacement.
-      const deletedLast = has(now, replacedBy) ? id : (replacedBy ?? id);
-      return before.find((one) => one.id === deletedLast)?.name ?? name;
+    const nameBefore = (id: string | undefined) => before.find((one) => one.id === id)?.name;
+    const withNames = (one: KnownPicture): KnownPicture => {
+      const named = { ...one, name: nameBefore(one.id) ?? one.name };
+      const replacementName = has(now, one.replacedBy) ? undefined : nameBefore(one.replacedBy);
+      return replacementName === undefined ? named : { ...named, replacementName };
     };
     // If one picture has replaced several others, `known` contains it several times. Only one of these entries is
     // kept.
     const different = known.filter(({ id }, i) => indexIn(known, id) === i);
-    this.#knownPictures = different.map((one) => ({ ...one, name: nameOf(one) }));
+    this.#knownPictures = different.map(withNames);
   }
 
   #isThere = ({ id }: Picture): boolean => has(this.now, id);
@@ -143,46 +150,90 @@ class PictureComparison {
   /** Returns the deleted picture that the new one replaces. */
   #pictureReplacedBy = ({ id }: Picture) => this.#knownPictures.find(({ replacedBy }) => replacedBy === id);
 
-  /**
-   * Whether the new picture lies where the deleted one was, and below an older picture. A new picture above all older
-   * ones may just be one more, unless the user is drawing all pictures again.
-   */
-  #isInPlaceOf(deleted: KnownPicture, picture: Picture): boolean {
-    // If a picture has replaced a deleted one, the deleted one is in this list, so the replacement counts as old too.
-    const above = this.#knownPicturesAbove(this.now, picture);
-    const isOlder = ({ id }: Picture) => Project.idNum(id) < Project.idNum(picture.id);
-    const isBelowOlder = above.some(isOlder) || (!deleted.replacedBy && !this.now.some(this.#isKnown));
-    const isShown = (one: KnownPicture) => this.#isThere(one) || has(this.now, one.replacedBy);
-    return (
-      isBelowOlder &&
-      above[0] === this.#knownPictures.slice(this.#knownPictures.indexOf(deleted) + 1).find(isShown)
-    );
+  /** Whether the picture has replaced a deleted one because it has the same name. */
+  #hasReplacedNamesake(picture: Picture): boolean {
+    const replaced = this.#pictureReplacedBy(picture);
+    return replaced !== undefined && isNamedLike(picture, replaced);
   }
 
-  #newNamesakeOf = (deleted: Picture): Picture | undefined =>
-    this.now.find(
-      (one) => one.name && one.name === deleted.name && !this.#isKnown(one) && !this.#pictureReplacedBy(one),
-    );
+  /** Whether the user has given the picture its name in this edit. A copy gets its name by itself. */
+  #isNamedNow({ id, name, rt }: PresentPicture): boolean {
+    const old = this.before.find((one) => one.id === id);
+    return old ? old.name !== name : !rt?.isCopy;
+  }
 
-  #newPictureInPlaceOf = (deleted: Picture): Picture | undefined => {
-    // A new picture can replace only one deleted picture. But if the user moves it to the place of another deleted
-    // picture, it may replace that one instead.
-    const canReplace = (picture: Picture) => {
-      const replaced = this.#pictureReplacedBy(picture);
-      return !replaced || (replaced.name !== picture.name && this.#isMoved(picture));
-    };
-    const isDeletedNow = has(this.before, deleted.id) || this.#areAllNew;
+  /** Returns the new picture with the name of the deleted one, even if another picture has taken its place. */
+  #newNamesakeOf = (deleted: KnownPicture): Picture | undefined => {
+    const replacement = this.now.find(({ id }) => id === deleted.replacedBy);
+    if (replacement && isNamedLike(replacement, deleted)) return undefined;
+    return this.now.find(
+      (one) =>
+        isNamedLike(one, deleted) &&
+        !this.#isKnown(one) &&
+        !this.#hasReplacedNamesake(one) &&
+        (!replacement || this.#isNamedNow(one)),
+    );
+  };
+
+  /** Whether the new picture lies between the same known pictures as the deleted one did. */
+  #isInPlaceOf(deleted: KnownPicture, picture: Picture): boolean {
+    const isShown = (one: KnownPicture) => this.#isThere(one) || has(this.now, one.replacedBy);
+    const aboveDeleted = this.#knownPictures.slice(this.#knownPictures.indexOf(deleted) + 1);
+    return this.#knownPicturesAbove(this.now, picture)[0] === aboveDeleted.find(isShown);
+  }
+
+  /**
+   * Whether the picture was directly above or below the position `index` before the edit. Pictures between them that
+   * were deleted too don't count.
+   */
+  #wasBeside(index: number, { id }: Picture): boolean {
+    const own = indexIn(this.before, id);
+    return !this.before.slice(Math.min(own, index) + 1, Math.max(own, index)).some(this.#isThere);
+  }
+
+  /**
+   * Whether the user has put the new picture beside the deleted one, and not just added one more on top of all others.
+   * `deletedIndex` is the old index of the picture that was deleted in this edit, or -1 if it was deleted earlier.
+   */
+  #isMeantAsReplacement(picture: Picture, deleted: KnownPicture, deletedIndex: number): boolean {
+    const isDeletedNow = deletedIndex >= 0;
+    const isPutThere =
+      this.#areAllNew ||
+      !has(this.before, picture.id) ||
+      this.#isMoved(picture) ||
+      (isDeletedNow && this.#wasBeside(deletedIndex, picture));
+    const above = this.now.slice(indexIn(this.now, picture.id) + 1);
+    const isBelowOlder = above.some(({ id }) => Project.idNum(id) < Project.idNum(picture.id));
+    const isDrawingAllAgain = !deleted.replacedBy && !this.now.some(this.#isKnown);
+    return isPutThere && (isBelowOlder || isDrawingAllAgain);
+  }
+
+  /**
+   * Whether a new picture can replace a deleted one by its place. It can replace only one deleted picture. But if the
+   * user moves it to the place of another deleted picture, it may replace that one instead.
+   */
+  #isFree = (picture: Picture): boolean =>
+    !this.#isKnown(picture) &&
+    (!this.#pictureReplacedBy(picture) || (!this.#hasReplacedNamesake(picture) && this.#isMoved(picture)));
+
+  /** Returns the new picture that the user has put into the place of the deleted one. */
+  #newPictureInPlaceOf = (deleted: KnownPicture): Picture | undefined => {
+    if (has(this.now, deleted.replacedBy)) return undefined;
+    // If the deleted picture had a replacement, this may be the one that the user has deleted now.
+    const deletedIndex = Math.max(indexIn(this.before, deleted.id), indexIn(this.before, deleted.replacedBy));
     const fitting = this.now.filter(
       (one) =>
-        !this.#isKnown(one) &&
-        (isDeletedNow || !has(this.before, one.id) || this.#isMoved(one)) &&
-        canReplace(one) &&
+        this.#isFree(one) &&
+        this.#isMeantAsReplacement(one, deleted, deletedIndex) &&
         this.#isInPlaceOf(deleted, one),
     );
-    // If several new pictures fit, choose the one above the deleted picture, because new layers are added above the
-    // selected one.
-    const wasAt = indexIn(this.before, deleted.id);
-    return fitting.find(({ id }) => indexIn(this.before, id) > wasAt) ?? fitting[0];
+    // If several new pictures fit, choose one that was added in this edit, or else the one above the deleted picture,
+    // because new layers are added above the selected one.
+    return (
+      fitting.find(({ id }) => !has(this.before, id)) ??
+      fitting.find(({ id }) => indexIn(this.before, id) > deletedIndex) ??
+      fitting[0]
+    );
   };
 
   /**
@@ -194,12 +245,14 @@ class PictureComparison {
     this.#knownPictures = this.#knownPictures.filter((one) => this.#isThere(one) || selected.includes(one));
     this.#reorder();
     this.#sort();
-    for (const one of this.#knownPictures) if (this.#isThere(one)) delete one.replacedBy;
+    for (const one of this.#knownPictures.filter(this.#isThere)) {
+      delete one.replacedBy;
+      delete one.replacementName;
+    }
     this.#areAllNew = !this.now.some(this.#knownPictureFor);
     for (const findReplacement of [this.#newNamesakeOf, this.#newPictureInPlaceOf]) {
       for (const deleted of this.#knownPictures) {
-        if (this.#isThere(deleted) || has(this.now, deleted.replacedBy)) continue;
-        const picture = findReplacement(deleted);
+        const picture = this.#isThere(deleted) ? undefined : findReplacement(deleted);
         if (!picture) continue;
         delete this.#pictureReplacedBy(picture)?.replacedBy;
         deleted.replacedBy = picture.id;
@@ -227,13 +280,14 @@ class PictureComparison {
  * - If a picture is deleted, its keyframes select the picture below it, until the deleted picture returns or a new one
  *   replaces it.
  *
- * - A new picture replaces a deleted one if it has the same name, or if the user puts it at the same place, below an
- *   older picture. If the user draws all pictures again, they replace the deleted ones in their order.
+ * - A new picture replaces a deleted one if it has the same name. Otherwise, the new picture directly above or below
+ *   the deleted one replaces it, or one that the user puts there later, below an older picture. If the user draws all
+ *   pictures again, they replace the deleted ones in their order.
  */
 export function followPictures(
   choices: readonly Choice[],
   before: readonly Picture[],
-  now: readonly Picture[],
+  now: readonly PresentPicture[],
   known: readonly KnownPicture[],
 ): KnownPicture[] {
   const comparison = new PictureComparison(known, before, now);
