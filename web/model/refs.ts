@@ -219,10 +219,9 @@ type NewLayerIds = ReadonlyMap<string, string>;
 function newLayerIdIn(ids: ReadonlySet<string>, newLayerIds: NewLayerIds, copied: boolean) {
   return (id: string, ifUncopied?: UncopiedRefRule): string => {
     const next = copied && ifUncopied === "remembered" ? undefined : newLayerIds.get(id);
-    // `ifUncopied` also tells what kind of reference this is. Some references, such as that to a parent, only work
-    // within one composition. Others, such as those in expressions, may lead to a new layer in another composition. But
-    // older files may contain the same id in two compositions. If this composition has a layer with the id `id`, the
-    // reference means this layer and stays.
+    // References of the kind "together", such as that to a parent, only work within one composition. Others, such as
+    // those in expressions, may lead to a new layer in another composition. But older files may contain the same id in
+    // two compositions. If this composition has a layer with the id `id`, the reference means this layer and stays.
     const mayLeaveComp = ifUncopied !== undefined && ifUncopied !== "together";
     return next && (ids.has(next) || (mayLeaveComp && !ids.has(id))) ? next : id;
   };

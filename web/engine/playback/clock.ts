@@ -57,7 +57,10 @@ export function readClock(): number {
   return Engine._t0 + (Math.max(0, clockReadAt - Engine._wall0) / 1000) * Engine.rate;
 }
 
-/** Returns by how many seconds sound should be played before its picture now. */
+/**
+ * With wireless headphones, sound is heard late, so it must be played some time before its picture: the head start.
+ * Returns how many seconds are needed now.
+ */
 function neededHeadStart(): number {
   // A recording takes picture and sound at the moment when they are played, so neither of them may be early.
   if (Engine.exporting || Engine.isRecorded?.()) return 0;

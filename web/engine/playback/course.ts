@@ -16,8 +16,8 @@ interface FollowState {
   /** Time in the media file to which the element is seeking, in seconds; null if it plays normally. */
   seekTarget: number | null;
   /**
-   * How many seeks in a row have missed the wanted time. After `MAX_SEEKS` of them, the element doesn't seek again. A
-   * clip that has just begun seeks only once, so it starts with `MAX_SEEKS`.
+   * How many seeks in a row have missed the wanted time. If a seek misses it and this number reaches `MAX_SEEKS`, the
+   * element gives up. A clip that has just begun may only seek once, so its number begins with `MAX_SEEKS`.
    */
   missedSeeks: number;
   /**

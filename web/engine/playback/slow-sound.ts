@@ -22,8 +22,8 @@ const delayAt = (speed: number): number =>
   speed < 1 ? Math.min(MAX_DELAY_SECONDS, LEAD_SECONDS * (1 / speed - 1)) : 0;
 
 /**
- * Returns for how many seconds the end of a clip's sound is still heard after the clip's end, until the next clip is
- * heard. Only sound in slow motion is delayed like this.
+ * Sound in slow motion is played with a delay. Returns for how many seconds a clip is therefore still heard after its
+ * end. For other clips, this is 0.
  */
 export const secondsHeardAfterEnd = (speed: number): number =>
   Math.max(0, delayAt(speed) - startDelay(speed));

@@ -21,8 +21,8 @@ export interface NamingCall {
 }
 
 /**
- * Writes a call in a uniform way, such as `layer("Đầu")`. The expression stores the id of the named layer or
- * composition under this text.
+ * Returns the text of a call, such as `layer("Đầu")`, always with the same quotation marks. Each expression has a table
+ * that tells which layer or composition a call means. These texts are the keys of the table.
  */
 export const callText = (kind: NamingCall["kind"], nameOrNumber: NameOrNumber, inComp?: string): string => {
   const argument = typeof nameOrNumber === "string" ? `"${nameOrNumber}"` : (nameOrNumber ?? "");

@@ -139,6 +139,7 @@ class Successors {
   readonly #layers = Project.allLayers();
   /** The layers by their names. */
   readonly #named = remembering((_key: string): Layer[] => []);
+  /** The ids of the layers that a layer follows by expressions or links. */
   readonly #leadersOf = remembering(leadersOf);
   readonly #chainOf = remembering(chainOf);
   readonly #clipOf = remembering(clipOfLost);

@@ -17,7 +17,10 @@ const indexIn = (pictures: Pictures, id: string | undefined): number =>
   pictures.findIndex((one) => one.id === id);
 const has = (pictures: Pictures, id: string | undefined): boolean => indexIn(pictures, id) >= 0;
 
-/** Whether the picture has the name of the deleted one, or of a deleted replacement of it. */
+/**
+ * Whether the picture has the name of the deleted one. If another picture had replaced the deleted one and was deleted
+ * too, the name of that picture counts as well.
+ */
 const isNamedLike = ({ name }: Picture, deleted: KnownPicture): boolean =>
   name !== "" && (name === deleted.name || name === deleted.replacementName);
 
