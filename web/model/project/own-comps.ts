@@ -19,7 +19,7 @@ export function cutInside(layer: Layer): string | null {
 }
 
 const isShared = (layer: Layer, id: string): boolean =>
-  Project.allLayers().some((other) => other !== layer && hostedComp(other) === id);
+  Project.storedLayers().some((other) => other !== layer && hostedComp(other) === id);
 
 /**
  * Gives the layer its own copy of a nested composition that other layers also use. Returns the composition. `hidden`:
