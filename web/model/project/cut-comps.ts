@@ -1,12 +1,13 @@
 import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { unknownLayersIn } from "../comp";
 import { commitWorks } from "../history/api";
 import { dropInvalid } from "../mend";
 import { isCounterpart } from "../pieces";
 import { namedBy } from "../refs";
 import { documentUpgrades, Project } from "./api";
-import { compsInReach, hostedComp } from "./nesting";
+import { compsInReach, compsNeededBy, hostedComp } from "./nesting";
 import { offsetAt } from "./timing";
 
 declare module "../../core/records" {
@@ -163,6 +164,29 @@ export function makeWhole(layer: Layer, comp: Composition): void {
 export function counterpartIn(layers: readonly Layer[], layer: Layer): Layer | undefined {
   const all = layers.filter((one) => isCounterpart(one, layer));
   return all.find((one) => isSeen(one, { from: layer.start, to: Project.layerEnd(layer) })) ?? all[0];
+}
+
+/**
+ * `users` are all layers that use a composition or a media item, which the user wants to delete. If these layers can't
+ * be found because they only lie in hidden copies of cut compositions, returns a message with the name of a cut clip
+ * that needs such a copy. If no clip shows the cut composition any more, the message contains the composition's name.
+ *
+ * `used`: what the user wants to delete, in Vietnamese.
+ */
+export function neededByCut(users: readonly Layer[], used: string): string | null {
+  const homes = Project.storedComps().filter(({ comp, layers }) =>
+    [...layers, ...unknownLayersIn(comp)].some((layer) => users.includes(layer)),
+  );
+  if (homes.some(({ comp }) => !comp.hidden)) return null;
+  const needsCopy = ({ comp }: CompData) => {
+    const needed = compsNeededBy(comp.cut?.whole ? [comp.cut.whole] : []);
+    return homes.some(({ id }) => needed.has(id));
+  };
+  const cutComps = Project.allComps().filter(needsCopy);
+  if (!cutComps.length) return null;
+  const clip = Project.allLayers().find((layer) => cutComps.some(({ id }) => id === hostedComp(layer)));
+  const owner = clip ? `clip đã cắt "${clip.name}"` : `bố cục đã cắt "${cutComps[0]!.comp.name}"`;
+  return `Phần ẩn của ${owner} vẫn cần ${used} này.`;
 }
 
 /**

@@ -72,8 +72,7 @@ export function ownCompWithReferences(layer: Layer, hiddenAround?: readonly Comp
 function sharesMotions(layer: Layer): boolean {
   const data = Project.getCompData(cutInside(layer));
   return (
-    data !== null &&
-    data.layers.some((one) => namedBy(one, "block").size > 0) &&
+    data?.layers.some((one) => namedBy(one, "block").size > 0) === true &&
     Project.allLayers().some((other) => other !== layer && hostedComp(other) === data.comp.id)
   );
 }
