@@ -3,7 +3,7 @@ import type { CompData, Layer } from "../../core/records";
 import { defaultComp } from "../comp";
 import { namedBy, passRefsOn, remapRefs } from "../refs";
 import { Project } from "./api";
-import { isSeen, type Span } from "./cut-comps";
+import { counterpartIn, isSeen, type Span } from "./cut-comps";
 import { hostedComp } from "./nesting";
 import { ceilToFrame, floorToFrame } from "./timing";
 import { compIn, timeInside } from "./within";
@@ -87,6 +87,20 @@ export function ownMotions(restored: readonly Layer[], originals: readonly Layer
   for (const [i, layer] of restored.entries()) {
     const source = compIn(originals[i]!);
     if (source?.comp.hidden) ownMotions(compIn(layer)!.layers, source.layers);
+    else if (sharesMotions(layer)) ownCompWithReferences(layer);
+  }
+}
+
+/**
+ * Call this after a clip was cut into two parts, which show the compositions `first` and `second`. A character may be
+ * needed in both, for example because its hat is visible in both. If it has motions, the second part then gets its own
+ * copy of the character, so that it can store them too.
+ */
+export function separateMotions(first: CompData | null, second: CompData | null): void {
+  for (const layer of second?.layers ?? []) {
+    const same = counterpartIn(first?.layers ?? [], layer);
+    if (!same) continue;
+    if (hostedComp(same) !== hostedComp(layer)) separateMotions(compIn(same), compIn(layer));
     else if (sharesMotions(layer)) ownCompWithReferences(layer);
   }
 }

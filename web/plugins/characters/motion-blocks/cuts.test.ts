@@ -231,3 +231,19 @@ test.each([false, true])(
     expect(inOtherPart()).toBe(before);
   },
 );
+
+test("a figure whose hat is seen on both sides of a cut has its motion in both parts", () => {
+  const figureClip = hosted();
+  wave(figureClip, 5);
+  App.edit("Cảnh", () => {
+    Object.assign(figureClip, { start: 4, srcOffset: 4, dur: 6 });
+    Project.precompose([figureClip, clip({ name: "mũ", dur: 10, parent: figureClip.id })], "Cảnh");
+  });
+  const whole = seen();
+  split(3);
+  expect(seen()).toEqual(whole);
+  const figures = clips().map((part) => compIn(part)!.layers.find(compIn)!);
+  expect(figures.map((one) => MotionBlocks.forRow(one).map(({ owner }) => owner))).toEqual(
+    figures.map((one) => [one]),
+  );
+});
