@@ -134,6 +134,19 @@ export function cutStart(layer: Layer, comp: Composition, from: number): void {
   layer.fadeIn = 0;
 }
 
+/**
+ * The layer's composition is being cut at the time `cut`. If the layer already begins or ends exactly there, for example
+ * because the user has cut the layer itself at this time, it keeps this start or end when the composition is extended.
+ */
+export function keepOwnEdge(layer: Layer, comp: Composition, cut: number): void {
+  if (!layer.uncut) return;
+  const { start, fadeIn, end, fadeOut } = layer.uncut;
+  const isOwnStart = Math.abs(layer.start - cut) < TOLERANCE && !beginsAtCut(layer, comp);
+  const isOwnEnd = Math.abs(Project.layerEnd(layer) - cut) < TOLERANCE && !endsAtCut(layer, comp);
+  if (isOwnStart) layer.uncut = { end, fadeOut };
+  if (isOwnEnd) layer.uncut = { start, fadeIn };
+}
+
 /** Extends a layer that a cut has shortened, so that it lasts until `to`, but not longer than it did before the cut. */
 export function growEnd(layer: Layer, fps: number, to: number): void {
   const { end = to, fadeOut = 0 } = layer.uncut!;

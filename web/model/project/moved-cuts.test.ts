@@ -1,10 +1,12 @@
-import { expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { clip } from "../test-kit";
 import { Project } from "./api";
 import { compIn, timeInside } from "./within";
+
+beforeEach(() => Project.newProject());
 
 const END = 10;
 const FRAME_RATES = [30, 25, 12];
@@ -215,6 +217,21 @@ test("a scene that was cut and emptied inside one part comes back whole in the o
     App.edit("Kéo", () => void (first.dur = END));
     expect(film(), `seed ${seed}`).toEqual(before);
   }
+});
+
+test("a clip that was cut inside the scene stays cut there, if the scene is cut at the same time", () => {
+  const compId = Project.createComp({ name: "S", fps: 30 });
+  Project.withComp(compId, () => clip({ name: "A", dur: END }));
+  const first = clip({ type: "comp", name: "S", data: { compId }, dur: END });
+  const before = film();
+  App.edit("Cắt", () => Project.split(first, 8));
+  App.edit("Cắt", () => Project.withComp(compId, () => Project.split(App.project.layers[0]!, 5)));
+  const second = App.edit("Cắt", () => Project.split(first, 5))!;
+  App.edit("Dời", () => {
+    setSpan(first, 0, 7);
+    setSpan(second, 7, 8);
+  });
+  expect(film()).toEqual(before);
 });
 
 test("each clip that no cut goes through shows the same composition in all parts, however the cuts are moved", () => {
