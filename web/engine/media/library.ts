@@ -3,6 +3,7 @@ import type { CompData, MediaItem } from "../../core/records";
 import { isSameName } from "../../core/text";
 import { type CompItem, type MediaMeta, notSaved } from "../../model/media-item";
 import { documentSections, Project } from "../../model/project/api";
+import { neededByCut } from "../../model/project/cut-comps";
 import { usersOf } from "../../model/ref-users";
 import { UI } from "../../ui/api";
 import { releaseAddress } from "./address";
@@ -26,6 +27,8 @@ App.on("project:changed", ({ restored, structure }) => {
   }
   if (back.length) App.emit("media:changed");
 });
+
+const IN_USE = "Media đang được dùng trong timeline, hãy xóa lớp trước.";
 
 /** Replaces the whole library. Running imports stop when they notice the new map, since their project is closed. */
 function replaceAll(items: readonly MediaItem[]): void {
@@ -107,8 +110,9 @@ export const library = {
   remove(id) {
     const item = Media.get(id);
     if (!item) return;
-    if (Media.inUse(id)) {
-      UI.toast("Media đang được dùng trong timeline, hãy xóa lớp trước.", "error");
+    const users = usersOf("media", id);
+    if (users.length) {
+      UI.toast(neededByCut(users, "media") ?? IN_USE, "error");
       return;
     }
     releaseAddress(item);

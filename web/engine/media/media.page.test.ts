@@ -405,6 +405,14 @@ describe("removing", () => {
       "Media đang được dùng trong timeline, hãy xóa lớp trước.",
       "error",
     );
+    // Only the hidden copy of a composition from before a cut still uses the medium.
+    Object.assign(inner.comp, { hidden: true });
+    App.project.comp.cut = { duration: 10, whole: "C2" };
+    Media.remove("m1");
+    expect(toast).toHaveBeenLastCalledWith(
+      `Phần ẩn của bố cục đã cắt "${App.project.comp.name}" vẫn cần media này.`,
+      "error",
+    );
     const item = Media.get("m1");
     expect(item).toBeDefined();
     inner.layers.pop();

@@ -192,6 +192,29 @@ test("a composition in use is kept, wherever the layer is", () => {
   expect(Project.removeComp(free)).toBe(true);
 });
 
+test("if only the hidden part of a cut clip needs a composition, the user is told which clip this is", () => {
+  const [used, scene] = [Project.createComp(), Project.createComp()];
+  Project.withComp(scene, () => {
+    clip({ dur: 10 });
+    clip({ type: "comp", start: 5, dur: 4, data: { compId: used } });
+  });
+  const first = clip({ type: "comp", name: "Cảnh", dur: 10, data: { compId: scene } });
+  const second = App.edit("Cắt", () => Project.split(first, 4))!;
+  const remove = () => [App.edit("Xóa", () => Project.removeComp(used)), toast.mock.lastCall?.[0]];
+  expect(remove()).toEqual([false, "Bố cục đang được dùng trong một lớp, hãy xóa lớp đó trước."]);
+  const { comp, layers } = Project.getCompData(second.data.compId)!;
+  const user = layers.find(({ data }) => data.compId === used)!;
+  App.edit("Xóa", () => Project.withComp(comp.id, () => Project.removeLayers([user.id])));
+  expect(remove()).toEqual([false, 'Phần ẩn của clip đã cắt "Cảnh" vẫn cần bố cục này.']);
+  App.edit("Xóa", () => Project.removeLayers([first.id, second.id]));
+  expect(remove()).toEqual([
+    false,
+    `Phần ẩn của bố cục đã cắt "${Project.getCompData(scene)!.comp.name}" vẫn cần bố cục này.`,
+  ]);
+  App.edit("Xóa", () => [scene, comp.id].map(Project.removeComp));
+  expect(remove()[0]).toBe(true);
+});
+
 test("containment is found through nested compositions; very deep nesting counts as a loop", () => {
   const ids = [...Array(12)].map(() => Project.createComp());
   const hosts = ids.slice(1).map((id, i) =>

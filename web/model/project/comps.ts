@@ -6,6 +6,7 @@ import { adoptComp, defaultComp, layersAside } from "../comp";
 import { History } from "../history/api";
 import { Inplace } from "../inplace/api";
 import { Project, type ProjectApi } from "./api";
+import { neededByCut } from "./cut-comps";
 import { hostedComp } from "./nesting";
 import { snapClips } from "./timing";
 
@@ -61,9 +62,12 @@ export const comps = {
     const { comps, rootId, openId } = App.project;
     const data = comps.get(id);
     if (!data || id === rootId || id === openId || data.comp === Inplace.dispComp()) return false;
-    const hosted = Project.storedLayers().some((layer) => hostedComp(layer) === id);
-    if (hosted || layersAside().some(({ data }) => data?.compId === id)) {
-      UI.toast(IN_USE, "error");
+    const users = [
+      ...Project.storedLayers().filter((layer) => hostedComp(layer) === id),
+      ...layersAside().filter((layer) => layer.data?.compId === id),
+    ];
+    if (users.length) {
+      UI.toast(neededByCut(users, "bố cục") ?? IN_USE, "error");
       return false;
     }
     data.layers.forEach((layer) => {

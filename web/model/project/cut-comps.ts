@@ -1,12 +1,13 @@
 import { App } from "../../core/app";
 import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { unknownLayersIn } from "../comp";
 import { commitWorks } from "../history/api";
 import { dropInvalid } from "../mend";
 import { isCounterpart } from "../pieces";
 import { namedBy } from "../refs";
 import { documentUpgrades, Project } from "./api";
-import { compsInReach, hostedComp } from "./nesting";
+import { compsInReach, compsNeededBy, hostedComp } from "./nesting";
 import { offsetAt } from "./timing";
 
 declare module "../../core/records" {
@@ -133,6 +134,19 @@ export function cutStart(layer: Layer, comp: Composition, from: number): void {
   layer.fadeIn = 0;
 }
 
+/**
+ * The layer's composition is being cut at the time `cut`. If the layer already begins or ends exactly there, for example
+ * because the user has cut the layer itself at this time, it keeps this start or end when the composition is extended.
+ */
+export function keepOwnEdge(layer: Layer, comp: Composition, cut: number): void {
+  if (!layer.uncut) return;
+  const { start, fadeIn, end, fadeOut } = layer.uncut;
+  const isOwnStart = Math.abs(layer.start - cut) < TOLERANCE && !beginsAtCut(layer, comp);
+  const isOwnEnd = Math.abs(Project.layerEnd(layer) - cut) < TOLERANCE && !endsAtCut(layer, comp);
+  if (isOwnStart) layer.uncut = { end, fadeOut };
+  if (isOwnEnd) layer.uncut = { start, fadeIn };
+}
+
 /** Extends a layer that a cut has shortened, so that it lasts until `to`, but not longer than it did before the cut. */
 export function growEnd(layer: Layer, fps: number, to: number): void {
   const { end = to, fadeOut = 0 } = layer.uncut!;
@@ -163,6 +177,29 @@ export function makeWhole(layer: Layer, comp: Composition): void {
 export function counterpartIn(layers: readonly Layer[], layer: Layer): Layer | undefined {
   const all = layers.filter((one) => isCounterpart(one, layer));
   return all.find((one) => isSeen(one, { from: layer.start, to: Project.layerEnd(layer) })) ?? all[0];
+}
+
+/**
+ * `users` are all layers that use a composition or a media item, which the user wants to delete. If these layers can't
+ * be found because they only lie in hidden copies of cut compositions, returns a message with the name of a cut clip
+ * that needs such a copy. If no clip shows the cut composition any more, the message contains the composition's name.
+ *
+ * `used`: what the user wants to delete, in Vietnamese.
+ */
+export function neededByCut(users: readonly Layer[], used: string): string | null {
+  const homes = Project.storedComps().filter(({ comp, layers }) =>
+    [...layers, ...unknownLayersIn(comp)].some((layer) => users.includes(layer)),
+  );
+  if (homes.some(({ comp }) => !comp.hidden)) return null;
+  const needsCopy = ({ comp }: CompData) => {
+    const needed = compsNeededBy(comp.cut?.whole ? [comp.cut.whole] : []);
+    return homes.some(({ id }) => needed.has(id));
+  };
+  const cutComps = Project.allComps().filter(needsCopy);
+  if (!cutComps.length) return null;
+  const clip = Project.allLayers().find((layer) => cutComps.some(({ id }) => id === hostedComp(layer)));
+  const owner = clip ? `clip đã cắt "${clip.name}"` : `bố cục đã cắt "${cutComps[0]!.comp.name}"`;
+  return `Phần ẩn của ${owner} vẫn cần ${used} này.`;
 }
 
 /**

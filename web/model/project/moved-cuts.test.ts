@@ -1,10 +1,12 @@
-import { expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { clip } from "../test-kit";
 import { Project } from "./api";
 import { compIn, timeInside } from "./within";
+
+beforeEach(() => Project.newProject());
 
 const END = 10;
 const FRAME_RATES = [30, 25, 12];
@@ -99,6 +101,24 @@ function editCuts(next: Numbers): void {
   }
 }
 
+/** Returns the composition that a random part of the scene shows, or one that is nested in it. */
+function sceneInPart(next: Numbers): string {
+  const part = parts()[Math.floor(next(parts().length))]!;
+  const scenes = [compIn(part)!, ...compIn(part)!.layers.flatMap((layer) => compIn(layer) ?? [])];
+  return scenes[Math.floor(next(scenes.length))]!.comp.id;
+}
+
+/** Cuts a random layer inside a part of the scene, preferably one that shows a scene itself. */
+function cutInPart(next: Numbers): void {
+  Project.withComp(sceneInPart(next), () => {
+    const { layers } = App.project;
+    const scenes = layers.filter(compIn);
+    const all = scenes.length && next(4) < 3 ? scenes : layers;
+    const layer = all[Math.floor(next(all.length))];
+    if (layer) Project.split(layer, frameIn(next, layer.start, Project.layerEnd(layer)));
+  });
+}
+
 test("however a scene is cut and its cuts are moved, the film stays the same", () => {
   for (let seed = 1; seed <= 100; seed++) {
     const next = numbers(seed);
@@ -106,7 +126,7 @@ test("however a scene is cut and its cuts are moved, the film stays the same", (
     scene(next, "S", true);
     App.edit("Hàng", () => App.Tracks.normalizeAll());
     const before = film();
-    for (let i = 0; i < 6; i++) App.edit("Cắt", () => editCuts(next));
+    for (let i = 0; i < 8; i++) App.edit("Cắt", () => (next(4) < 1 ? cutInPart : editCuts)(next));
     expect(film(), `seed ${seed}`).toEqual(before);
   }
 });
@@ -146,17 +166,19 @@ const deletedAt = (time: number): string[] =>
  * composition, from which copies get it.
  */
 function editPart(next: Numbers): void {
-  const part = parts()[Math.floor(next(parts().length))]!;
-  const scenes = [compIn(part)!, ...compIn(part)!.layers.flatMap((layer) => compIn(layer) ?? [])];
-  Project.withComp(scenes[Math.floor(next(scenes.length))]!.comp.id, () => {
+  Project.withComp(sceneInPart(next), () => {
     const chosen = App.project.layers.filter(() => next(2) < 1);
     if (next(2) < 1) Project.precompose(chosen, "Nhóm");
-    else if (chosen[0] && chosen[0].name !== "Nhóm") {
+    // The other parts of a cut clip have the same name, but aren't deleted.
+    else if (chosen[0] && chosen[0].name !== "Nhóm" && !chosen[0].pieceOf) {
       App.project.comp.name += ` ${chosen[0].name}`;
       Project.removeLayers([chosen[0].id]);
     }
   });
 }
+
+const randomEdit = (next: Numbers) =>
+  [editCuts, editCuts, editPart, editPart, cutInPart][Math.floor(next(5))]!;
 
 test("when cuts are moved, what was deleted in a scene stays away there, and all else is seen as before", () => {
   for (let seed = 1; seed <= 200; seed++) {
@@ -165,13 +187,51 @@ test("when cuts are moved, what was deleted in a scene stays away there, and all
     scene(next, "S", false);
     App.edit("Hàng", () => App.Tracks.normalizeAll());
     const before = TIMES.map(pictures);
-    for (let i = 0; i < 10; i++) App.edit("Sửa", () => (next(2) < 1 ? editCuts : editPart)(next));
+    for (let i = 0; i < 10; i++) App.edit("Sửa", () => randomEdit(next)(next));
     const expected = TIMES.map((t, i) => {
       const deleted = deletedAt(t);
       return before[i]!.filter((name) => !deleted.some((one) => name.startsWith(one)));
     });
     expect(TIMES.map(pictures), `seed ${seed}`).toEqual(expected);
   }
+});
+
+test("a scene that was cut and emptied inside one part comes back whole in the other part", () => {
+  for (let seed = 1; seed <= 100; seed++) {
+    const next = numbers(seed);
+    Project.newProject();
+    const first = scene(next, "S", false);
+    App.edit("Hàng", () => App.Tracks.normalizeAll());
+    const before = film();
+    const second = App.edit("Cắt", () => Project.split(first, frameIn(next, 1, 5)))!;
+    const { comp, layers } = compIn(second)!;
+    Project.withComp(comp.id, () => {
+      for (const clip of layers.filter(compIn)) {
+        const end = App.edit("Cắt", () =>
+          Project.split(clip, frameIn(next, clip.start, Project.layerEnd(clip))),
+        );
+        for (const half of end ? [clip, end] : []) App.edit("Xóa", () => void (compIn(half)!.layers = []));
+      }
+    });
+    App.edit("Xóa", () => Project.removeLayers([second.id]));
+    App.edit("Kéo", () => void (first.dur = END));
+    expect(film(), `seed ${seed}`).toEqual(before);
+  }
+});
+
+test("a clip that was cut inside the scene stays cut there, if the scene is cut at the same time", () => {
+  const compId = Project.createComp({ name: "S", fps: 30 });
+  Project.withComp(compId, () => clip({ name: "A", dur: END }));
+  const first = clip({ type: "comp", name: "S", data: { compId }, dur: END });
+  const before = film();
+  App.edit("Cắt", () => Project.split(first, 8));
+  App.edit("Cắt", () => Project.withComp(compId, () => Project.split(App.project.layers[0]!, 5)));
+  const second = App.edit("Cắt", () => Project.split(first, 5))!;
+  App.edit("Dời", () => {
+    setSpan(first, 0, 7);
+    setSpan(second, 7, 8);
+  });
+  expect(film()).toEqual(before);
 });
 
 test("each clip that no cut goes through shows the same composition in all parts, however the cuts are moved", () => {
@@ -209,7 +269,7 @@ test("undo and redo restore the whole document, with the copies from which cut s
     const states = [saved()];
     for (let i = 0; i < 10; i++) {
       const steps = App.History.undoStack.length;
-      App.edit("Sửa", () => (next(3) < 2 ? editCuts : editPart)(next));
+      App.edit("Sửa", () => randomEdit(next)(next));
       if (App.History.undoStack.length > steps) states.push(saved());
     }
     for (const state of states.slice(0, -1).reverse()) {

@@ -56,6 +56,20 @@ function hiddenHosts(): Map<string | null | undefined, string> {
 }
 
 /**
+ * Returns these compositions and all that are needed with them: nested ones, and the hidden copies that keep what a cut
+ * has taken from a composition.
+ */
+export function compsNeededBy(ids: readonly string[]): Set<string> {
+  const hosts = hiddenHosts();
+  return addReached(new Set(ids), (id) => {
+    const comp = Project.getCompData(id)?.comp;
+    const unknownLayerComps = comp ? unknownLayersIn(comp).map(({ data }) => data.compId) : [];
+    const whole = comp?.cut?.whole;
+    return [...hostedBy(id), ...unknownLayerComps, whole, hosts.get(whole)];
+  });
+}
+
+/**
  * Returns the ids of all compositions that must be saved. Hidden compositions contain the pictures of a switch layer (a
  * layer that shows one of several pictures, such as mouth shapes), or what a cut has taken from another composition.
  * They are only saved if they are still needed.
@@ -63,13 +77,7 @@ function hiddenHosts(): Map<string | null | undefined, string> {
 export function compsInReach(): Set<string> {
   const { rootId, openId } = App.project;
   const listed = Project.allComps().filter(({ comp }) => !comp.swOf);
-  const hosts = hiddenHosts();
-  return addReached(new Set([rootId, openId, ...listed.map(({ id }) => id)]), (id) => {
-    const comp = Project.getCompData(id)?.comp;
-    const unknownLayerComps = comp ? unknownLayersIn(comp).map(({ data }) => data.compId) : [];
-    const whole = comp?.cut?.whole;
-    return [...hostedBy(id), ...unknownLayerComps, whole, hosts.get(whole)];
-  });
+  return compsNeededBy([rootId, openId, ...listed.map(({ id }) => id)]);
 }
 
 /** Whether the composition may be added to the open one. If it would then contain itself, the user is told. */

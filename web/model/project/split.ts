@@ -10,6 +10,7 @@ import {
   cutEnd,
   cutStart,
   isSeen,
+  keepOwnEdge,
   limitsOf,
   MIN_OVERLAP_SECONDS,
   makeWhole,
@@ -17,7 +18,7 @@ import {
   type Span,
 } from "./cut-comps";
 import { changedStructure } from "./layers";
-import { cutInside, keepWhole, ownComp, ownCompWithReferences } from "./own-comps";
+import { cutInside, keepWhole, ownComp, ownCompWithReferences, separateMotions } from "./own-comps";
 import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
 import { compIn, timeInside } from "./within";
 
@@ -84,6 +85,7 @@ function keepBeforeCut(data: CompData | null, cut: number, whole: CompData | nul
   if (!data) return;
   const end = ceilToFrame(cut, data.comp.fps);
   for (const layer of data.layers) {
+    keepOwnEdge(layer, data.comp, end);
     if (layer.start >= end - MIN_OVERLAP_SECONDS || Project.layerEnd(layer) <= end + MIN_OVERLAP_SECONDS)
       continue;
     keepBeforeCut(ownCompWithReferences(layer), timeInside([layer], end), wholeInside(layer, whole));
@@ -100,6 +102,7 @@ function keepAfterCut(data: CompData | null, cut: number, whole: CompData | null
   if (!data) return;
   const start = floorToFrame(cut, data.comp.fps);
   for (const layer of data.layers) {
+    keepOwnEdge(layer, data.comp, start);
     if (layer.start >= start - MIN_OVERLAP_SECONDS || Project.layerEnd(layer) <= start + MIN_OVERLAP_SECONDS)
       continue;
     keepAfterCut(ownComp(layer), timeInside([layer], start), wholeInside(layer, whole));
@@ -128,6 +131,7 @@ export const splitting = {
     if (inner) {
       keepAfterCut(Project.getCompData(second.data.compId), second.srcOffset, whole);
       keepBeforeCut(ownCompWithReferences(layer), second.srcOffset, whole);
+      separateMotions(compIn(layer), compIn(second));
       App.emit("comps:changed");
     }
     if (options.newRow) Tracks.moveToNewRow([second], layer.row ?? null);

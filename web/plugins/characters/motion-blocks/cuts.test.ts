@@ -7,7 +7,7 @@ import { Project } from "../../../model/project/api";
 import { compIn, timeInside } from "../../../model/project/within";
 import { clip } from "../../../model/test-kit";
 import { CharRig, type PartName } from "../auto-rig-api";
-import { MotionBlocks } from "../motion-blocks-api";
+import { MotionBlocks, MotionStrength } from "../motion-blocks-api";
 import "../auto-rig/refs";
 import "../../timeline/layer-clipboard";
 import { apply, figure } from "./test-kit";
@@ -221,9 +221,29 @@ test.each([false, true])(
     });
     App.edit("Dời", () => void (first.dur = isDeleted ? 10 : 8));
     expect(seen().slice(40, 100)).toEqual(whole.slice(40, 100));
-    const [motion, ...others] = MotionBlocks.all();
-    expect([motion?.blk.name, motion?.blk.waits, others]).toEqual(["Vẫy tay", undefined, []]);
-    App.edit("Sửa", () => MotionBlocks.setAmp(motion!.blk.id, 50));
+    const returned = compIn(first)!.layers.find(compIn)!;
+    const [motion, ...others] = MotionBlocks.forRow(returned);
+    expect([motion?.owner, motion?.blk.name, others]).toEqual([returned, "Vẫy tay", []]);
+    const inOtherPart = () => JSON.stringify(compIn(second)!.layers.map((one) => compIn(one)?.layers));
+    const before = inOtherPart();
+    App.edit("Sửa", () => MotionStrength.set(returned, 50));
     expect(seen()[60]).not.toEqual(whole[60]);
+    expect(inOtherPart()).toBe(before);
   },
 );
+
+test("a figure whose hat is seen on both sides of a cut has its motion in both parts", () => {
+  const figureClip = hosted();
+  wave(figureClip, 5);
+  App.edit("Cảnh", () => {
+    Object.assign(figureClip, { start: 4, srcOffset: 4, dur: 6 });
+    Project.precompose([figureClip, clip({ name: "mũ", dur: 10, parent: figureClip.id })], "Cảnh");
+  });
+  const whole = seen();
+  split(3);
+  expect(seen()).toEqual(whole);
+  const figures = clips().map((part) => compIn(part)!.layers.find(compIn)!);
+  expect(figures.map((one) => MotionBlocks.forRow(one).map(({ owner }) => owner))).toEqual(
+    figures.map((one) => [one]),
+  );
+});
