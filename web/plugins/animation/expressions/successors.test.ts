@@ -71,6 +71,18 @@ test.each<[string, () => Layer[], string]>([
     "7",
   ],
   [
+    "in the place of the old one, also for a speech balloon that isn't tied to the figure",
+    () => {
+      const [{ trunk, head }] = [figure(1), figure(2)];
+      const balloon = add("Bóng", following("thisComp.layer(5).rotation"));
+      expect(rotations(balloon)).toBe("1");
+      add("Đầu", { rotation: 7, parent: trunk.id });
+      remove(head);
+      return [balloon];
+    },
+    "7",
+  ],
+  [
     "with a matte",
     () => {
       const { head, eye } = figure(1);
@@ -379,4 +391,17 @@ test("a layer that gets back its own head by undo loses the other one", () => {
   expect(rotations(eye)).toBe("-");
   History.undo();
   expect(rotations(eye)).toBe("1");
+});
+
+test("two figures whose voices are recorded again keep their own ones", () => {
+  const record = (name: string, level: number) => change(voice(level), { name });
+  const lan = record("Lan", 51);
+  const mouthOfLan = mouth();
+  const minh = record("Minh", 102);
+  const mouthOfMinh = mouth();
+  record("Lan", 153);
+  record("Minh", 204);
+  remove(lan);
+  remove(minh);
+  expect(rotations(mouthOfLan, mouthOfMinh)).toBe("60 80");
 });

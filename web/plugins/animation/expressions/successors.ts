@@ -7,20 +7,20 @@ import { Project } from "../../../model/project/api";
 import { leadersOf } from "../../../model/refs";
 import type { NamingCall } from "./naming-calls";
 
-/** What expressions still need of a layer after its deletion. */
-interface NameAndClip {
-  name: string;
-  /** An id that all pieces of a cut clip share. */
-  clip: string;
-}
+/** The layers before an edit, by their ids, with the names that they had then. */
+export type LayersBefore = ReadonlyMap<string, { name: string; layer: Layer }>;
 
-/** Name and clip of every layer before an edit, by the layer's id. */
-export type LayersBefore = ReadonlyMap<string, NameAndClip>;
+/** What expressions still need of a layer after its deletion. */
+interface DeletedLayer {
+  name: string;
+  /** The layer's place in its figure, as returned by `chainOf`. */
+  chain: readonly string[];
+}
 
 const clipOf = ({ id, pieceOf = id }: Layer): string => pieceOf;
 
 export const noteLayers = (): LayersBefore =>
-  new Map(Project.allLayers().map((layer) => [layer.id, { name: layer.name, clip: clipOf(layer) }]));
+  new Map(Project.allLayers().map((layer) => [layer.id, { name: layer.name, layer }]));
 
 /** A call in the text of an expression, such as `layer("Đầu")`, that names a deleted layer. */
 export interface LostCall {
@@ -47,7 +47,7 @@ export interface Reference {
  * The layers that were deleted since the project was opened although expressions name them, by their ids. The one that
  * was deleted last comes last.
  */
-const deletedLayers = new Map<string, NameAndClip>();
+const deletedLayers = new Map<string, DeletedLayer>();
 
 /** Maps the id of a deleted layer to that of the layer that expressions use instead. */
 const replacements = new Map<string, string>();
@@ -92,7 +92,7 @@ const hasName = ({ call }: LostCall): boolean => call.nameOrNumber !== undefined
 /** Returns the id of the deleted clip to which the call referred. All pieces of a cut clip share this id. */
 function clipOfLost({ id }: LostCall): string {
   const layerId = idNow(id);
-  return deletedLayers.get(layerId)?.clip ?? layerId;
+  return deletedLayers.get(layerId)?.chain[0] ?? layerId;
 }
 
 /**
@@ -119,6 +119,21 @@ function chainOf(layer: Layer): string[] {
     const chain = [layer, ...carriers, ...(App.Skeleton?.skeletonsOf(layer) ?? [])];
     return [...new Set(chain.map(clipOf))];
   });
+}
+
+/** Returns what `chainOf` has returned for the layer before it was deleted. */
+function chainOfDeleted(layer: Layer): string[] {
+  const parents = [App.findLayer(layer.parent ?? ""), ...(App.Skeleton?.skeletonsOf(layer) ?? [])];
+  return [clipOf(layer), ...parents.flatMap((parent) => (parent ? chainOf(parent) : []))];
+}
+
+/**
+ * Whether layers with these chains are parts of one figure: one is attached to the other, or the parent of one layer also
+ * moves the other.
+ */
+function areInOneFigure(some: readonly string[], others: readonly string[]): boolean {
+  const placeIn = ([layer, parent = layer]: readonly string[]) => parent!;
+  return some.includes(placeIn(others)) || others.includes(placeIn(some));
 }
 
 /** Calls `find` only once for each key. */
@@ -157,12 +172,8 @@ class Successors {
     this.#deletedEarlier = new Set(old.map(this.#clipOf));
   }
 
-  /** Whether one layer is attached to the other, or the parent of one layer also moves the other, as in a figure. */
-  #areAttached(one: Layer, other: Layer): boolean {
-    const [some, others] = [this.#chainOf(one), this.#chainOf(other)];
-    const placeIn = ([layer, parent = layer]: readonly string[]) => parent!;
-    return some.includes(placeIn(others)) || others.includes(placeIn(some));
-  }
+  #areAttached = (one: Layer, other: Layer): boolean =>
+    areInOneFigure(this.#chainOf(one), this.#chainOf(other));
 
   /** Whether the layer follows the one with the id `leader`, directly or over further layers. */
   #isFollowing(layer: Layer, leader: string, seen = new Set<Layer>()): boolean {
@@ -236,17 +247,21 @@ class Successors {
     const deletionOrder = [...deletedLayers.keys()];
     const deletedAt = ({ id }: LostCall) => deletionOrder.indexOf(id);
     lostCalls.sort((a, b) => deletedAt(b) - deletedAt(a) || Project.idNum(b.id) - Project.idNum(a.id));
-    for (const lost of lostCalls) {
-      if (found.has(lost.id)) continue;
-      const layer = unused.find(
-        (one) =>
-          lost.searchedLayers.includes(one) &&
-          Project.idNum(clipOf(one)) > Project.idNum(this.#clipOf(lost)) &&
-          (this.before.has(lost.id) || isAdded(one)),
-      );
-      if (!layer) continue;
-      found.set(lost.id, layer);
-      unused.splice(unused.indexOf(layer), 1);
+    const canReplace = (one: Layer, lost: LostCall) =>
+      lost.searchedLayers.includes(one) &&
+      Project.idNum(clipOf(one)) > Project.idNum(this.#clipOf(lost)) &&
+      (this.before.has(lost.id) || isAdded(one));
+    const hasOldName = (one: Layer, lost: LostCall) => isSameName(one.name, deletedLayers.get(lost.id)?.name);
+    // Recordings with the old names come first, so that two figures don't exchange their voices.
+    for (const fits of [hasOldName, () => true]) {
+      for (const lost of lostCalls) {
+        const layer = found.has(lost.id)
+          ? undefined
+          : unused.find((one) => canReplace(one, lost) && fits(one, lost));
+        if (!layer) continue;
+        found.set(lost.id, layer);
+        unused.splice(unused.indexOf(layer), 1);
+      }
     }
     return found;
   }
@@ -265,6 +280,9 @@ class Successors {
     return (
       knownReplacement(lost) ??
       layers.find((layer) => this.#areAttached(layer, lost.follower)) ??
+      // A speech balloon may follow a head without being attached to the figure. The new head then tells by its own place
+      // which one it replaces.
+      layers.find((layer) => areInOneFigure(this.#chainOf(layer), deletedLayers.get(lost.id)?.chain ?? [])) ??
       (isOnly && this.#isClearlyMeant(newest, lost) ? newest : undefined)
     );
   }
@@ -292,7 +310,8 @@ export function replaceDeletedLayers(calls: readonly LostCall[], before: LayersB
   for (const id of [...deletedNow].sort((a, b) => Project.idNum(a) - Project.idNum(b))) {
     // A layer may have returned since it was deleted for the first time. Its last deletion counts.
     deletedLayers.delete(id);
-    deletedLayers.set(id, before.get(id)!);
+    const { name, layer } = before.get(id)!;
+    deletedLayers.set(id, { name, chain: chainOfDeleted(layer) });
   }
   const successors = new Successors(calls, before);
   for (const lost of calls) {
