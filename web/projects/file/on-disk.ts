@@ -7,6 +7,18 @@ export type FileFacts = Pick<File, "size" | "lastModified">;
 /** Size and modification time of each project file when this page last read or wrote the file. */
 const lastSeen = new WeakMap<ProjectTarget, FileFacts>();
 
+/** Size and checksum of a medium. With them, the medium is found in a project file, whatever its name there. */
+export interface MediumFacts {
+  size: number;
+  crc: number;
+}
+
+/**
+ * The media in each project file, by their ids. Noted when this page writes or opens the file, so it stays true when the
+ * user removes media from the open project.
+ */
+export const mediaInFile = new WeakMap<ProjectTarget, Record<string, MediumFacts>>();
+
 export const seenOf = (target: ProjectTarget): FileFacts | undefined => lastSeen.get(target);
 
 /** Returns the project file as it is on the disk now. `target`: path or handle of this file. */

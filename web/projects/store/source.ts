@@ -10,8 +10,8 @@ import { Zip, type ZipReader } from "../../engine/zip/api";
 import type { MediaMeta } from "../../model/media-item";
 import type { ProjectTarget } from "../file/api";
 import { checksums } from "../file/media-entry";
-import { fileOf, stateOf } from "../file/on-disk";
-import { type Content, lastFileOf } from "./last-file";
+import { fileOf, type MediumFacts, stateOf } from "../file/on-disk";
+import { lastFileOf } from "./last-file";
 import { isOriginal, type PendingFile, pendingFile, presentFile } from "./pending";
 import { projectStorage } from "./shelf";
 import { mediaKey } from "./store";
@@ -32,16 +32,22 @@ export const archiveAt = (target: ProjectTarget): Promise<ZipReader | null> =>
     .catch(() => null);
 
 /** Returns the uncompressed entry with this content. */
-const entryWith = ({ entries }: ZipReader, { size, crc }: Content) =>
+const entryWith = ({ entries }: ZipReader, { size, crc }: MediumFacts) =>
   [...entries.values()].find((entry) => entry.size === size && entry.crc === crc && !entry.method);
 
 /**
  * Finds media of a project in the file to which the project was saved last. `keys`: the keys of these media. Leaves out
  * media that the file doesn't contain.
+ *
+ * `place`: where this file is now, if that is known. A memory card may have got another path since.
  */
-export async function inLastFile(project: string, keys: readonly string[]): Promise<PendingFile[]> {
+export async function inLastFile(
+  project: string,
+  keys: readonly string[],
+  place?: ProjectTarget,
+): Promise<PendingFile[]> {
   const last = keys.length ? await lastFileOf(project) : undefined;
-  const archive = last && (await archiveAt(last.target));
+  const archive = last && (await archiveAt(place ?? last.target));
   if (!archive) return [];
   // Earlier versions of the program didn't store the size and checksum of each medium (`contents`). The media are then
   // found by their names in the project file, but only if nobody has changed this file since.

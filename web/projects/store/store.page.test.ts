@@ -287,9 +287,10 @@ test("a film on its way makes room for saving, and comes out of the new file", a
 
 test("saves don't interrupt the copying of films that the user has imported", async () => {
   const ends: (() => void)[] = [];
-  const copy: typeof projectStorage.add = (_id, _files, signal) =>
+  const { add } = projectStorage;
+  const copy: typeof add = (id, records, signal) =>
     new Promise((done, fail) => {
-      ends.push(done);
+      ends.push(() => done(add(id, records)));
       signal?.addEventListener("abort", () => fail(signal.reason));
     });
   const adding = vi.spyOn(projectStorage, "add").mockImplementationOnce(copy).mockImplementationOnce(copy);
