@@ -61,7 +61,7 @@ const COPYING = "Đợi thư viện chép xong media, rồi hãy chọn nơi lư
  * Lets the user choose a file for the project. Browsers may replace the chosen file at once, although the library still
  * needs media from it. So the library first copies all media, which takes minutes for films; the user can cancel
  * meanwhile. The desktop window replaces the file only at the end of the save. There it is enough that
- * `untilReplaceable` waits for films of other projects that are read from this file.
+ * `untilReplaceable` waits for films that only this file contains.
  */
 async function chooseTarget(
   box: ProgressBox,

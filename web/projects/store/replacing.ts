@@ -17,6 +17,7 @@ import { lastFileOf } from "./last-file";
 import { nameOf } from "./manage";
 import { linkCopies } from "./media";
 import { type PendingFile, pendingFiles } from "./pending";
+import { projectStorage } from "./shelf";
 import { archiveAt, inLastFile } from "./source";
 import { mediaIdOf } from "./store";
 import { continueCopying } from "./stored-files";
@@ -38,41 +39,54 @@ async function willBeSaved({ size, crc }: MediumFacts): Promise<boolean> {
   return false;
 }
 
-/**
- * Whether a film that the library lacks would be lost if the open project replaced the file `target`. `entries`: what
- * this file contains now.
- */
-async function isLostWithout(
+/** Returns those films (`files`) of a project that would be lost if the open project replaced the file `target`. */
+async function lostWithout(
   target: ProjectTarget,
   entries: readonly ZipEntryRecord[],
-  { project, key, record }: PendingFile,
-): Promise<boolean> {
-  const { blob, size } = record;
-  const sameSize = entries.filter((entry) => entry.size === size);
-  if (!sameSize.length) return false;
-  const last = await lastFileOf(project);
+  project: string,
+  files: readonly PendingFile[],
+): Promise<PendingFile[]> {
+  const [meta, last] = await Promise.all([projectStorage.get(project), lastFileOf(project)]);
+  const isOpen = project === Projects.current;
   const isSavedHere = isSameFileName(last?.target.name ?? "", target.name);
-  const isTakenFromHere = isSameFileName(containers.get(blob)?.file ?? "", target.name);
-  if (!isSavedHere && !isTakenFromHere) return false;
-  const saved = last?.contents?.[mediaIdOf(key)];
-  const crc = saved?.size === size ? saved.crc : await checksumOf(blob);
-  // A film that can't be read has no checksum. Its size then decides.
-  if (crc === undefined) return true;
-  if (!sameSize.some((entry) => entry.crc === crc)) return false;
-  const isInLastFile = (await inLastFile(project, [key])).length > 0;
-  if (!isSavedHere && isInLastFile) return false;
-  // The new file becomes the last file of the open project. Another project finds its film there only if its record
-  // tells the checksum.
-  const isFoundLater = project === Projects.current || (isInLastFile && last?.contents);
-  return !(isFoundLater && (await willBeSaved({ size, crc })));
+  const keys = isOpen && isSavedHere ? [] : files.map(({ key }) => key);
+  const inLast = new Set((await inLastFile(project, keys)).map(({ key }) => key));
+
+  const isLost = async ({ key, record: { blob, size } }: PendingFile) => {
+    const isTakenFromHere = isSameFileName(containers.get(blob)?.file ?? "", target.name);
+    // Another window may have deleted the project.
+    if (!meta?.media.includes(key) || !(isSavedHere || (isTakenFromHere && !inLast.has(key)))) return false;
+    const saved = last?.contents?.[mediaIdOf(key)];
+    const crc = saved?.size === size ? saved.crc : await checksumOf(blob);
+    // A film that can't be read has no checksum. Its size then decides.
+    if (crc === undefined) return true;
+    if (!entries.some((entry) => entry.size === size && entry.crc === crc)) return false;
+    // The new file becomes the last file of the open project. Another project finds its film there only by the checksum.
+    const isFoundLater = isOpen || (last?.contents && inLast.has(key) && checksums.get(blob) === crc);
+    return !(isFoundLater && (await willBeSaved({ size, crc })));
+  };
+  const lost: PendingFile[] = [];
+  for (const one of files) if (await isLost(one)) lost.push(one);
+  return lost;
+}
+
+/** Returns the keys of all films that the library lacks and that would be lost if the file `target` were replaced. */
+async function neededFrom(target: ProjectTarget): Promise<Set<string>> {
+  const entries = [...((await archiveAt(target))?.entries.values() ?? [])];
+  const sizes = new Set(entries.map(({ size }) => size));
+  const inside = pendingFiles().filter(({ record }) => sizes.has(record.size));
+  const needed = new Set<string>();
+  for (const id of new Set(inside.map(({ project }) => project))) {
+    const files = inside.filter(({ project }) => project === id);
+    for (const { key } of await lostWithout(target, entries, id, files)) needed.add(key);
+  }
+  return needed;
 }
 
 export const replacing = {
   async reasonToKeep(target, signal) {
     await continueCopying(target);
-    const entries = [...((await archiveAt(target))?.entries.values() ?? [])];
-    const needed = new Set<string>();
-    for (const one of pendingFiles()) if (await isLostWithout(target, entries, one)) needed.add(one.key);
+    const needed = await neededFrom(target);
     if (!needed.size) return "";
     const [failed] = await untilTried(({ key }) => needed.has(key), signal);
     // Films that the open project lacked are in the library now, so the new file can contain them too.

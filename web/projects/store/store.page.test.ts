@@ -900,6 +900,8 @@ test("if the library can't take the films of another project, its file stays", a
   const { saving } = await save();
   end(new DOMException("", "QuotaExceededError"));
   expect([await saving, picker.mock.calls.length]).toEqual([false, 1]);
-  expect(said().join()).toContain("thư viện chưa chép được media của dự án khác từ tệp này");
+  expect(said().join()).toContain(
+    'tệp này còn giữ "phim.mp4" của dự án "Bố cục 1", mà thư viện chưa chép được',
+  );
   expect(await size()).toBeGreaterThan(9e6);
 });
