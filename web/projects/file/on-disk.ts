@@ -35,6 +35,9 @@ export function remember(target: ProjectTarget | null, { size, lastModified }: F
  */
 export const forgetContent = (target: ProjectTarget): boolean => lastSeen.delete(target);
 
+export const isSameState = (one: FileFacts, other: FileFacts): boolean =>
+  one.size === other.size && one.lastModified === other.lastModified;
+
 /**
  * The state of a project file compared with what this page knows about it.
  *
@@ -49,7 +52,7 @@ export async function stateOf(target: ProjectTarget): Promise<FileState> {
     const now = await fileOf(target);
     const before = lastSeen.get(target);
     if (!before) return "unknown";
-    return now.size === before.size && now.lastModified === before.lastModified ? "same" : "changed";
+    return isSameState(now, before) ? "same" : "changed";
   } catch (error) {
     return (error as Partial<Error> | null)?.name === "NotFoundError" ? "gone" : "unknown";
   }

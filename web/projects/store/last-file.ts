@@ -9,7 +9,6 @@ import { App } from "../../core/app";
 import { answerOf, Database } from "../../core/database";
 import type { ProjectsApi } from "../../core/ports";
 import { Media } from "../../engine/media/api";
-import { isSameFileName } from "../../shell/files/free-name";
 import { ProjectFile, type ProjectTarget } from "../file/api";
 import { type FileFacts, type MediumFacts, mediaInFile, remember, seenOf } from "../file/on-disk";
 import { isWhole } from "../file/open";
@@ -28,10 +27,12 @@ interface LastFile {
   seen: FileFacts | undefined;
   /** A text that changes with each write of this record. */
   stamp: string;
-  /** Whether the library still had to copy media of the project when this record was written. */
+  /** Whether the library lacked media of the project when this record was written. */
   isUnfinished?: boolean;
   /**
-   * Size and checksum of the media in the file, by their ids. Missing in records of earlier versions of the program.
+   * Size and checksum of the media in the file, by their ids. If the project was saved without a missing medium, that
+   * one is listed too, because an earlier file may contain it. The whole field is missing in records of earlier versions
+   * of the program.
    */
   contents?: Record<string, MediumFacts> | undefined;
 }
@@ -66,17 +67,14 @@ export async function lastFileOf(project: string): Promise<LastFile | undefined>
 
 /**
  * Returns the ids of the projects that aren't completely in the library yet: some of their media may still have to be
- * copied from a project file. `file`: only return projects that were saved to a file with this name.
+ * copied from a project file.
  */
-export function unfinishedProjects(file?: string): Promise<string[]> {
+export function unfinishedProjects(): Promise<string[]> {
   const find = async (transaction: IDBTransaction) => {
     const store = transaction.objectStore(STORE);
     const ids = (await answerOf(store.getAllKeys())) as string[];
     const all: (LastFile | LeftFile)[] = await answerOf(store.getAll());
-    return ids.filter((_, i) => {
-      const { target, isUnfinished } = all[i] as LastFile;
-      return isUnfinished && (file === undefined || isSameFileName(target.name, file));
-    });
+    return ids.filter((_, i) => (all[i] as LastFile).isUnfinished);
   };
   return database.transact([STORE], "readonly", find).catch(() => []);
 }
@@ -116,7 +114,18 @@ async function keep(onlyChanged = false): Promise<void> {
     contents: mediaInFile.get(target),
   };
   written = { ...record, project };
-  await quietly(database.run(STORE, "readwrite", (store) => store.put(record, project)));
+  const missing = Media.list().flatMap((item) => (item.missing ? item.id : []));
+  const replace = async (transaction: IDBTransaction) => {
+    const store = transaction.objectStore(STORE);
+    const before: Partial<LastFile> | undefined = await answerOf(store.get(project));
+    const elsewhere = Object.entries(before?.contents ?? {}).filter(([id]) => missing.includes(id));
+    if (elsewhere.length) {
+      record.isUnfinished = true;
+      record.contents = { ...Object.fromEntries(elsewhere), ...record.contents };
+    }
+    await answerOf(store.put(record, project));
+  };
+  await quietly(database.transact([STORE], "readwrite", replace));
 }
 
 /**

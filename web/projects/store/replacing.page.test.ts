@@ -121,19 +121,26 @@ test("a file whose film is in the project twice can be saved again and again, al
   free();
 });
 
-test("a project that was opened without its file gets its film back before it replaces this file", async () => {
-  const free = fillDisk();
-  await addMedium(await film());
-  expect(await saveTo("a.kivrel")).toBe(true);
-  const id = Projects.current!;
-  await endProgram();
-  free();
-  // The memory card with the file isn't there.
-  const card = vi.spyOn(FileSystemFileHandle.prototype, "getFile");
-  card.mockRejectedValue(new DOMException("", "NotFoundError"));
-  await Projects.open(id);
-  card.mockRestore();
-  expect(Media.get("m1")!.missing).toBe(true);
-  expect(await saveTo("a.kivrel")).toBe(true);
-  expect([Media.get("m1")!.missing, (await sizeOf("a.kivrel")) > 9e6]).toEqual([false, true]);
-});
+test.each([
+  ["at once", []],
+  ["after it was saved elsewhere without the film", ["b.kivrel"]],
+])(
+  "a project opened without its file gets its film back before it replaces this file %s",
+  async (_, others) => {
+    const free = fillDisk();
+    await addMedium(await film());
+    expect(await saveTo("a.kivrel")).toBe(true);
+    const id = Projects.current!;
+    await endProgram();
+    free();
+    // The memory card with the file isn't there.
+    const card = vi.spyOn(FileSystemFileHandle.prototype, "getFile");
+    card.mockRejectedValue(new DOMException("", "NotFoundError"));
+    await Projects.open(id);
+    card.mockRestore();
+    expect(Media.get("m1")!.missing).toBe(true);
+    for (const name of others) expect([await saveTo(name), (await sizeOf(name)) < 9e6]).toEqual([true, true]);
+    expect(await saveTo("a.kivrel", true)).toBe(true);
+    expect([Media.get("m1")!.missing, (await sizeOf("a.kivrel")) > 9e6]).toEqual([false, true]);
+  },
+);

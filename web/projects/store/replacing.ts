@@ -49,21 +49,23 @@ async function lostWithout(
   const [meta, last] = await Promise.all([projectStorage.get(project), lastFileOf(project)]);
   const isOpen = project === Projects.current;
   const isSavedHere = isSameFileName(last?.target.name ?? "", target.name);
-  const keys = isOpen && isSavedHere ? [] : files.map(({ key }) => key);
-  const inLast = new Set((await inLastFile(project, keys)).map(({ key }) => key));
+  const keys = isSavedHere ? [] : files.map(({ key }) => key);
+  const inOtherFile = new Set((await inLastFile(project, keys)).map(({ key }) => key));
 
   const isLost = async ({ key, record: { blob, size } }: PendingFile) => {
     const isTakenFromHere = isSameFileName(containers.get(blob)?.file ?? "", target.name);
     // Another window may have deleted the project.
-    if (!meta?.media.includes(key) || !(isSavedHere || (isTakenFromHere && !inLast.has(key)))) return false;
+    if (!meta?.media.includes(key) || !(isSavedHere || (isTakenFromHere && !inOtherFile.has(key))))
+      return false;
     const saved = last?.contents?.[mediaIdOf(key)];
-    const crc = saved?.size === size ? saved.crc : await checksumOf(blob);
+    const isRecorded = saved?.size === size;
+    const crc = isRecorded ? saved.crc : await checksumOf(blob);
     // A film that can't be read has no checksum. Its size then decides.
     if (crc === undefined) return true;
     if (!entries.some((entry) => entry.size === size && entry.crc === crc)) return false;
-    // The new file becomes the last file of the open project. Another project finds its film there only by the checksum.
-    const isFoundLater = isOpen || (last?.contents && inLast.has(key) && checksums.get(blob) === crc);
-    return !(isFoundLater && (await willBeSaved({ size, crc })));
+    // In the new file, another project finds its film only if its record tells the checksum. For the open project, the
+    // save itself writes this record.
+    return !((isOpen || isRecorded) && (await willBeSaved({ size, crc })));
   };
   const lost: PendingFile[] = [];
   for (const one of files) if (await isLost(one)) lost.push(one);

@@ -28,11 +28,12 @@ export async function copiesOf(
  * Returns the files of a stored project, without those that can't be read to their end. Files that the library is still
  * copying are read from their source.
  *
- * `lastFile`: where the file is to which the project was saved last, if that is known.
+ * `place`: the project file in which to look for media that the library lacks. If omitted, this is the file to which the
+ * project was saved last.
  */
 export async function filesOf(
   meta: LibraryProjectMeta,
-  lastFile?: ProjectTarget,
+  place?: ProjectTarget,
 ): Promise<Map<string, LibraryMediaRecord>> {
   const { id, media, msize } = meta;
   const files = await copiesOf(id, media);
@@ -46,7 +47,7 @@ export async function filesOf(
   const found = await inLastFile(
     id,
     lacking.filter((key) => !pending.has(key)),
-    lastFile,
+    place,
   );
   startCopying(found.filter(({ key }) => !pending.has(key)));
   for (const one of pendingFiles(id)) {
@@ -61,7 +62,7 @@ export async function filesOf(
  * media are copied; if omitted, they are copied from all project files.
  */
 export async function continueCopying(file?: ProjectTarget): Promise<void> {
-  for (const id of await unfinishedProjects(file?.name)) {
+  for (const id of await unfinishedProjects()) {
     const meta = await projectStorage.get(id);
     if (meta) await filesOf(meta, file);
   }
