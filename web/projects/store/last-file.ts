@@ -90,6 +90,23 @@ const quietly = (work: Promise<unknown>): Promise<void> =>
   );
 
 /**
+ * Replaces the record of the open project. If the project lacks media, the new record takes over what the earlier one
+ * says about them: the earlier project file may still contain them.
+ */
+async function replaceRecord(project: string, record: LastFile): Promise<void> {
+  const missing = Media.list().flatMap((item) => (item.missing ? item.id : []));
+  const replace = async (transaction: IDBTransaction) => {
+    const store = transaction.objectStore(STORE);
+    const before: Partial<LastFile> | undefined = await answerOf(store.get(project));
+    const elsewhere = Object.entries(before?.contents ?? {}).filter(([id]) => missing.includes(id));
+    const contents = { ...Object.fromEntries(elsewhere), ...record.contents };
+    const whole = elsewhere.length ? { ...record, isUnfinished: true, contents } : record;
+    await answerOf(store.put(whole, project));
+  };
+  await quietly(database.transact([STORE], "readwrite", replace));
+}
+
+/**
  * Writes the record `LastFile` of the open project, which tells to which file the project was saved last.
  * `onlyChanged`: only if the project's file has changed, or if the library has begun or finished copying media.
  */
@@ -114,18 +131,7 @@ async function keep(onlyChanged = false): Promise<void> {
     contents: mediaInFile.get(target),
   };
   written = { ...record, project };
-  const missing = Media.list().flatMap((item) => (item.missing ? item.id : []));
-  const replace = async (transaction: IDBTransaction) => {
-    const store = transaction.objectStore(STORE);
-    const before: Partial<LastFile> | undefined = await answerOf(store.get(project));
-    const elsewhere = Object.entries(before?.contents ?? {}).filter(([id]) => missing.includes(id));
-    if (elsewhere.length) {
-      record.isUnfinished = true;
-      record.contents = { ...Object.fromEntries(elsewhere), ...record.contents };
-    }
-    await answerOf(store.put(record, project));
-  };
-  await quietly(database.transact([STORE], "readwrite", replace));
+  await replaceRecord(project, record);
 }
 
 /**
