@@ -121,26 +121,47 @@ test("a file whose film is in the project twice can be saved again and again, al
   free();
 });
 
+/** Opens a project whose film is only in the project file, on a memory card that isn't there. Returns its id. */
+async function openWithoutCard(): Promise<string> {
+  const free = fillDisk();
+  await addMedium(await film());
+  expect(await saveTo("a.kivrel")).toBe(true);
+  const id = Projects.current!;
+  await endProgram();
+  free();
+  const card = vi.spyOn(FileSystemFileHandle.prototype, "getFile");
+  card.mockRejectedValue(new DOMException("", "NotFoundError"));
+  await Projects.open(id);
+  card.mockRestore();
+  expect(Media.get("m1")!.missing).toBe(true);
+  return id;
+}
+
 test.each([
-  ["at once", []],
+  ["right after opening", []],
   ["after it was saved elsewhere without the film", ["b.kivrel"]],
 ])(
-  "a project opened without its file gets its film back before it replaces this file %s",
+  "a project opened without its file gets its film back before it replaces this file: %s",
   async (_, others) => {
-    const free = fillDisk();
-    await addMedium(await film());
-    expect(await saveTo("a.kivrel")).toBe(true);
-    const id = Projects.current!;
-    await endProgram();
-    free();
-    // The memory card with the file isn't there.
-    const card = vi.spyOn(FileSystemFileHandle.prototype, "getFile");
-    card.mockRejectedValue(new DOMException("", "NotFoundError"));
-    await Projects.open(id);
-    card.mockRestore();
-    expect(Media.get("m1")!.missing).toBe(true);
+    await openWithoutCard();
     for (const name of others) expect([await saveTo(name), (await sizeOf(name)) < 9e6]).toEqual([true, true]);
     expect(await saveTo("a.kivrel", true)).toBe(true);
     expect([Media.get("m1")!.missing, (await sizeOf("a.kivrel")) > 9e6]).toEqual([false, true]);
   },
 );
+
+test("a project that was saved elsewhere without its film gets it before another project replaces the old file", async () => {
+  const id = await openWithoutCard();
+  // The browser of the tests keeps its databases in memory. There, a stored film is only a reference to its source.
+  const { add } = projectStorage;
+  vi.spyOn(projectStorage, "add").mockImplementation(async (project, records) => {
+    const copies = [...records].map(async ([key, record]) => {
+      return [key, { ...record, blob: new Blob([await record.blob.arrayBuffer()]) }] as const;
+    });
+    await add(project, new Map(await Promise.all(copies)));
+  });
+  expect(await saveTo("b.kivrel")).toBe(true);
+  await Projects.create();
+  expect([await saveTo("a.kivrel"), (await sizeOf("a.kivrel")) < 9e6]).toEqual([true, true]);
+  expect(await absentIn(id)).toEqual([]);
+});
