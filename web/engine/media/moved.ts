@@ -6,8 +6,14 @@ export const movedFiles = new WeakMap<Blob, Blob>();
  * file with the same content. Code that reads a file in several parts must call this function before each part.
  */
 export function currentFile(file: Blob): Blob {
-  const next = movedFiles.get(file);
-  return next ? currentFile(next) : file;
+  let current = file;
+  // The entries should never form a circle. If they do, stop after one round: the program must go on reading and saving.
+  const passed = new Set([file]);
+  for (let next = movedFiles.get(file); next && !passed.has(next); next = movedFiles.get(next)) {
+    passed.add(next);
+    current = next;
+  }
+  return current;
 }
 
 /** Something that contains media and may be replaced or deleted: a project file, or a project of the library. */

@@ -15,6 +15,7 @@ import { isProject } from "../../model/project/format/load";
 import { UI } from "../../ui/api";
 import { ProjectFile, type ProjectTarget } from "./api";
 import { checksums } from "./media-entry";
+import { type MediumFacts, mediaInFile } from "./on-disk";
 import { giveUp } from "./own-files";
 import { ASSET, savedLayers } from "./pictures";
 
@@ -249,6 +250,11 @@ export function checkOpened(
     const crc = zip.entries.get(name)?.crc;
     if (medium && crc) checksums.set(medium, crc);
   }
+  const inFile = contents.flatMap(({ name, mediaId }): [string, MediumFacts][] => {
+    const entry = zip.entries.get(name);
+    return mediaId && entry ? [[mediaId, { size: entry.size, crc: entry.crc }]] : [];
+  });
+  if (handle) mediaInFile.set(handle, Object.fromEntries(inFile));
   openFileCheck = new ContentCheck(file, zip, bound, () => {
     if (!handle || ProjectFile.handle !== handle) return;
     giveUp(handle);

@@ -7,6 +7,18 @@ export type FileFacts = Pick<File, "size" | "lastModified">;
 /** Size and modification time of each project file when this page last read or wrote the file. */
 const lastSeen = new WeakMap<ProjectTarget, FileFacts>();
 
+/** Size and checksum of a medium. With them, the medium is found in a project file, whatever its name there. */
+export interface MediumFacts {
+  size: number;
+  crc: number;
+}
+
+/**
+ * The media in each project file, by their ids. Noted when this page writes or opens the file, so it stays true when the
+ * user removes media from the open project.
+ */
+export const mediaInFile = new WeakMap<ProjectTarget, Record<string, MediumFacts>>();
+
 export const seenOf = (target: ProjectTarget): FileFacts | undefined => lastSeen.get(target);
 
 /** Returns the project file as it is on the disk now. `target`: path or handle of this file. */
@@ -23,6 +35,9 @@ export function remember(target: ProjectTarget | null, { size, lastModified }: F
  */
 export const forgetContent = (target: ProjectTarget): boolean => lastSeen.delete(target);
 
+export const isSameState = (one: FileFacts, other: FileFacts): boolean =>
+  one.size === other.size && one.lastModified === other.lastModified;
+
 /**
  * The state of a project file compared with what this page knows about it.
  *
@@ -37,7 +52,7 @@ export async function stateOf(target: ProjectTarget): Promise<FileState> {
     const now = await fileOf(target);
     const before = lastSeen.get(target);
     if (!before) return "unknown";
-    return now.size === before.size && now.lastModified === before.lastModified ? "same" : "changed";
+    return isSameState(now, before) ? "same" : "changed";
   } catch (error) {
     return (error as Partial<Error> | null)?.name === "NotFoundError" ? "gone" : "unknown";
   }

@@ -8,7 +8,7 @@ import { SaveTarget } from "../../shell/files/api";
 import { UI } from "../../ui/api";
 import { type BuiltPackage, type ProgressBox, ProjectFile, type ProjectTarget } from "./api";
 import { finishPictureCheck } from "./damage";
-import { askAboutChangedFile, changedSince, remember, seenOf } from "./on-disk";
+import { askAboutChangedFile, changedSince, mediaInFile, remember, seenOf } from "./on-disk";
 import { giveUp, noteSource, proposedName } from "./own-files";
 import { isMediaError, keepRemovedMedia, mediaError, namesOf, readFrom } from "./sources";
 import { allowWriting, askTarget, stillThere } from "./target";
@@ -60,7 +60,8 @@ const COPYING = "Đợi thư viện chép xong media, rồi hãy chọn nơi lư
 /**
  * Lets the user choose a file for the project. Browsers may replace the chosen file at once, although the library still
  * needs media from it. So the library first copies all media, which takes minutes for films; the user can cancel
- * meanwhile. The desktop window replaces the file only at the end of the save, so it needn't wait here.
+ * meanwhile. The desktop window replaces the file only at the end of the save. There it is enough that
+ * `untilReplaceable` waits for films that only this file contains.
  */
 async function chooseTarget(
   box: ProgressBox,
@@ -77,20 +78,20 @@ async function chooseTarget(
   return target === "cancel" ? null : { target, name: target?.name || name };
 }
 
-const COPYING_FROM = "Đợi thư viện chép media của dự án khác...";
+const COPYING_FROM = "Đợi thư viện chép media từ tệp cũ...";
 
 /**
- * A save replaces the project file `target`. If the library is still copying films of another project from this file,
- * waits until they are copied. Returns false if the user has cancelled meanwhile.
+ * A save replaces the project file `target`. If the library still lacks films that only this file contains, waits until
+ * they are copied. Returns false if the user has cancelled meanwhile.
  */
 async function untilReplaceable(target: ProjectTarget | null, box: ProgressBox): Promise<boolean> {
-  if (!target || !App.Projects?.mayReplace) return true;
+  if (!target || !App.Projects?.reasonToKeep) return true;
   box.set(0, COPYING_FROM);
   box.showCancel(true);
-  const mayReplace = await App.Projects.mayReplace(target, box.signal);
+  const reason = await App.Projects.reasonToKeep(target, box.signal);
   box.showCancel(false);
   if (box.signal.aborted) return false;
-  if (!mayReplace) blameTarget(new Error("thư viện chưa chép được media của dự án khác từ tệp này"));
+  if (reason) blameTarget(new Error(reason));
   return true;
 }
 
@@ -143,11 +144,18 @@ async function buildAndWrite(target: ProjectTarget | null, name: string, box: Pr
   const filesBefore = new Map(Media.list().map(({ id, file }) => [id, file]));
   const built = await build(box);
   if (target) {
+    const crcs = new Map(built.entries.map(({ name, crc }) => [name, crc]));
+    const contents = Object.fromEntries(
+      built.mediaEntries.map(({ id, name, size }) => [id, { size, crc: crcs.get(name)! }]),
+    );
+    // Until the file is replaced, it contains the earlier media.
+    mediaInFile.set(target, { ...mediaInFile.get(target), ...contents });
     // The program may be killed while the library still copies films from the project file. `noteFile` stores how to
     // find these films at the next start. Call it before the file is replaced, and again for the new file before the
     // user is told that the project is saved.
     await App.Projects?.noteFile?.();
     await write(target, built, filesBefore, box).catch(blameTarget);
+    mediaInFile.set(target, contents);
     await App.Projects?.noteFile?.();
     succeed(built, target, name);
     return true;

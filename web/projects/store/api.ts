@@ -113,11 +113,11 @@ declare module "../../core/ports" {
      */
     fileNames(): Promise<string[]>;
     /**
-     * Call this before the open project replaces a project file. The library may still be copying films of another project
-     * from it, for example because that project was opened or saved just now. Waits until these films are copied, or until
-     * `signal` is aborted. Returns false if one of them can't be copied, so that the file must stay.
+     * Call this before the open project replaces a project file. The file may contain films of any project that the
+     * library still lacks. Waits until the library has copied those that the new file won't contain, or until `signal` is
+     * aborted. If one of them can't be copied, returns why the file must stay; otherwise returns an empty text.
      */
-    mayReplace(target: ProjectTarget, signal?: AbortSignal): Promise<boolean>;
+    reasonToKeep(target: ProjectTarget, signal?: AbortSignal): Promise<string>;
     /**
      * Whether the library contains all of the open project: every change and every medium. Otherwise its project file may
      * be the only copy of a part.

@@ -10,7 +10,7 @@ import { mayRead, replacementSignal } from "../../engine/exchange";
 import { sameBytes, sampleOf } from "../../engine/media/arrivals";
 import { areReadable, isWhole, readable } from "../../engine/media/damage";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "./api";
-import { isOriginal, type PendingFile, pending, pendingFiles, presentFile, sizeOf } from "./pending";
+import { isOriginal, type PendingFile, pending, pendingFiles, sizeOf } from "./pending";
 import { projectStorage } from "./shelf";
 import { hasRoom, noRoom } from "./shortage";
 import { sourceOf } from "./source";
@@ -229,9 +229,12 @@ export function stopCopying(project: string): PendingFile[] {
 
 /**
  * Tries again to copy waiting files, first those for which `isAwaited` returns true. Returns when each of these was
- * copied or has failed.
+ * copied or has failed, with those that have failed.
  */
-async function untilTried(isAwaited: (one: PendingFile) => boolean, signal?: AbortSignal): Promise<void> {
+export async function untilTried(
+  isAwaited: (one: PendingFile) => boolean,
+  signal?: AbortSignal,
+): Promise<PendingFile[]> {
   retry();
   const others = [...due].filter((one) => !isAwaited(one));
   // Move the other files to the end of the set `due`, whose order is the order of copying.
@@ -240,33 +243,16 @@ async function untilTried(isAwaited: (one: PendingFile) => boolean, signal?: Abo
   const aborted = new Promise<void>((done) => signal?.addEventListener("abort", () => done()));
   const progress = () => new Promise<void>((done) => App.once("projects:copying", () => done()));
   while ([...due].some(isAwaited) && !signal?.aborted) await Promise.race([running, progress(), aborted]);
+  return pendingFiles().filter(isAwaited);
 }
 
 /** Waits until the library has copied all media files of a project. Returns false if some of them can't be copied. */
 export async function untilCopied(project: string | null): Promise<boolean> {
-  await untilTried((one) => one.project === project);
-  return !pendingFiles(project).length;
-}
-
-/**
- * Call this before the files of a project are deleted or replaced. Other projects may still be copying films from them,
- * for example after a paste. Waits until these films are copied, and returns those that can't be copied.
- *
- * `isInside`: whether a film is read from these files.
- */
-export async function untilOthersHave(
-  id: string | null,
-  isInside: (film: Blob) => boolean,
-  signal?: AbortSignal,
-): Promise<PendingFile[]> {
-  const isAwaited = (one: PendingFile) => one.project !== id && isInside(presentFile(one));
-  await untilTried(isAwaited, signal);
-  // Leave out films that can't be read any more. They are lost even if the project's files stay.
-  return pendingFiles().filter((one) => isAwaited(one) && one.fault !== "lost");
+  return !(await untilTried((one) => one.project === project)).length;
 }
 
 export const copyingAll = {
   isCopying: () => due.size > 0,
 
-  untilAllCopied: (signal) => untilTried(() => true, signal),
+  untilAllCopied: async (signal) => void (await untilTried(() => true, signal)),
 } satisfies Partial<ProjectsApi>;

@@ -9,22 +9,14 @@ import { App } from "../../core/app";
 import { answerOf, Database } from "../../core/database";
 import type { ProjectsApi } from "../../core/ports";
 import { Media } from "../../engine/media/api";
-import { isSameFileName } from "../../shell/files/free-name";
 import { ProjectFile, type ProjectTarget } from "../file/api";
-import { checksums } from "../file/media-entry";
-import { type FileFacts, remember, seenOf } from "../file/on-disk";
+import { type FileFacts, type MediumFacts, mediaInFile, remember, seenOf } from "../file/on-disk";
 import { isWhole } from "../file/open";
 import { givenUpFile } from "../file/own-files";
 import { Projects } from "./api";
 import { isStored, pendingFiles } from "./pending";
 import { session } from "./session";
 import { newStamp } from "./store";
-
-/** Size and checksum of a medium. With them, the medium is found in a project file, whatever its name there. */
-export interface Content {
-  size: number;
-  crc: number;
-}
 
 interface LastFile {
   target: ProjectTarget;
@@ -35,13 +27,14 @@ interface LastFile {
   seen: FileFacts | undefined;
   /** A text that changes with each write of this record. */
   stamp: string;
-  /** Whether the library still had to copy media of the project when this record was written. */
+  /** Whether the library lacked media of the project when this record was written. */
   isUnfinished?: boolean;
   /**
-   * Size and checksum of the project's media, by the ids of the media. Media without a known checksum are left out.
-   * The whole field is missing in records of earlier versions of the program.
+   * Size and checksum of the media in the file, by their ids. If the project was saved without a missing medium, that
+   * one is listed too, because an earlier file may contain it. The whole field is missing in records of earlier versions
+   * of the program.
    */
-  contents?: Record<string, Content>;
+  contents?: Record<string, MediumFacts> | undefined;
 }
 
 /**
@@ -68,22 +61,20 @@ export async function lastFileOf(project: string): Promise<LastFile | undefined>
   // The database returns a new handle of the file each time. Remember how the file looked when this page last read or
   // wrote it, so that changes by other programs are noticed.
   if (found.seen) remember(found.target, found.seen);
+  if (found.contents) mediaInFile.set(found.target, found.contents);
   return found;
 }
 
 /**
  * Returns the ids of the projects that aren't completely in the library yet: some of their media may still have to be
- * copied from a project file. `file`: only return projects that were saved to a file with this name.
+ * copied from a project file.
  */
-export function unfinishedProjects(file?: string): Promise<string[]> {
+export function unfinishedProjects(): Promise<string[]> {
   const find = async (transaction: IDBTransaction) => {
     const store = transaction.objectStore(STORE);
     const ids = (await answerOf(store.getAllKeys())) as string[];
     const all: (LastFile | LeftFile)[] = await answerOf(store.getAll());
-    return ids.filter((_, i) => {
-      const { target, isUnfinished } = all[i] as LastFile;
-      return isUnfinished && (file === undefined || isSameFileName(target.name, file));
-    });
+    return ids.filter((_, i) => (all[i] as LastFile).isUnfinished);
   };
   return database.transact([STORE], "readonly", find).catch(() => []);
 }
@@ -98,12 +89,21 @@ const quietly = (work: Promise<unknown>): Promise<void> =>
     (error) => console.warn("[Thư viện dự án]", error),
   );
 
-function contentsNow(): Record<string, Content> {
-  const known = Media.list().flatMap(({ id, file }): [string, Content][] => {
-    const crc = file && checksums.get(file);
-    return crc === undefined ? [] : [[id, { size: file!.size, crc }]];
-  });
-  return Object.fromEntries(known);
+/**
+ * Replaces the record of the open project. If the project lacks media, the new record takes over what the earlier one
+ * says about them: the earlier project file may still contain them.
+ */
+async function replaceRecord(project: string, record: LastFile): Promise<void> {
+  const missing = Media.list().flatMap((item) => (item.missing ? item.id : []));
+  const replace = async (transaction: IDBTransaction) => {
+    const store = transaction.objectStore(STORE);
+    const before: Partial<LastFile> | undefined = await answerOf(store.get(project));
+    const elsewhere = Object.entries(before?.contents ?? {}).filter(([id]) => missing.includes(id));
+    const contents = { ...Object.fromEntries(elsewhere), ...record.contents };
+    const whole = elsewhere.length ? { ...record, isUnfinished: true, contents } : record;
+    await answerOf(store.put(whole, project));
+  };
+  await quietly(database.transact([STORE], "readwrite", replace));
 }
 
 /**
@@ -113,14 +113,25 @@ function contentsNow(): Record<string, Content> {
 async function keep(onlyChanged = false): Promise<void> {
   const { current: project } = Projects;
   const target = ProjectFile.handle ?? givenUpFile();
-  if (!project || !target) return;
-  const seen = seenOf(target);
+  if (!project) return;
   const isUnfinished = pendingFiles(project).length > 0;
+  if (!target) {
+    // The project was opened from the library. If an undo brings back a film, its last file may be the only copy.
+    if (isUnfinished) await change(project, (found) => ({ ...found, isUnfinished }));
+    return;
+  }
+  const seen = seenOf(target);
   const isSame = written?.target === target && written.seen === seen && written.isUnfinished === isUnfinished;
   if (onlyChanged && written?.project === project && isSame) return;
-  const record: LastFile = { target, seen, stamp: newStamp(), isUnfinished, contents: contentsNow() };
+  const record: LastFile = {
+    target,
+    seen,
+    stamp: newStamp(),
+    isUnfinished,
+    contents: mediaInFile.get(target),
+  };
   written = { ...record, project };
-  await quietly(database.run(STORE, "readwrite", (store) => store.put(record, project)));
+  await replaceRecord(project, record);
 }
 
 /**
@@ -145,10 +156,13 @@ function forget(project: string): Promise<void> {
  * checksum is removed from the project's record.
  */
 function forgetContent(project: string, medium: string): Promise<void> {
-  return change(project, (found) => {
-    const { [medium]: _, ...contents } = found.contents ?? {};
-    return found.contents ? { ...found, contents } : found;
-  });
+  const without = ({ [medium]: _, ...others }: Record<string, MediumFacts>) => others;
+  const target = ProjectFile.handle ?? givenUpFile();
+  const inFile = target && mediaInFile.get(target);
+  if (inFile) mediaInFile.set(target, without(inFile));
+  return change(project, (found) =>
+    found.contents ? { ...found, contents: without(found.contents) } : found,
+  );
 }
 
 App.on("project:saved", () => void keep(true));

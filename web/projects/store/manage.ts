@@ -5,9 +5,9 @@ import { Media } from "../../engine/media/api";
 import { containers } from "../../engine/media/moved";
 import { UI } from "../../ui/api";
 import { type LibraryProjectMeta, Projects } from "./api";
-import { startCopying, stopCopying, untilOthersHave } from "./copying";
+import { startCopying, stopCopying, untilTried } from "./copying";
 import { startEmpty } from "./exchange";
-import { type PendingFile, pendingFiles } from "./pending";
+import { type PendingFile, pendingFiles, presentFile } from "./pending";
 import { saved } from "./save";
 import { exchange, inTurn, nameOpen, root, session } from "./session";
 import { projectStorage } from "./shelf";
@@ -115,8 +115,17 @@ async function borrowedFrom(id: string): Promise<Borrowed[]> {
   // The open project may use media of the project `id`, for example after a paste. Saving the open project starts the
   // copying of these media.
   if (id !== Projects.current) await Projects.saveDocument();
-  const waiting = await untilOthersHave(id, (film) => containers.get(film)?.project === id);
+  const isBorrowed = (one: PendingFile) =>
+    one.project !== id && containers.get(presentFile(one))?.project === id;
+  // Films that can't be read any more are lost even if the project stays.
+  const waiting = (await untilTried(isBorrowed)).filter(({ fault }) => fault !== "lost");
   return id === Projects.current ? waiting : [...waiting, ...borrowedByOpen(id)];
+}
+
+/** Returns the name of a project of the library; null stands for the open project if it isn't stored yet. */
+export async function nameOf(project: string | null): Promise<string | undefined> {
+  const { name } = (project === Projects.current ? root() : await projectStorage.get(project!)) ?? {};
+  return name;
 }
 
 /**
@@ -124,9 +133,8 @@ async function borrowedFrom(id: string): Promise<Borrowed[]> {
  * (`name`).
  */
 async function tellNeeded({ project, name, error }: Borrowed): Promise<void> {
-  const otherProject = project === Projects.current ? root() : await projectStorage.get(project!);
   const why = error ? ` (${reasonOf(error)})` : "";
-  const text = `dự án "${otherProject?.name}" còn dùng "${name}" của nó, mà thư viện chưa chép được${why}`;
+  const text = `dự án "${await nameOf(project)}" còn dùng "${name}" của nó, mà thư viện chưa chép được${why}`;
   UI.toast(`Chưa xóa được dự án: ${text}. Hãy dọn ổ đĩa hoặc xóa dự án khác trước.`, "error");
 }
 

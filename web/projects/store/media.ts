@@ -1,6 +1,7 @@
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
 import type { MediaItem } from "../../core/records";
+import { takingTurns } from "../../core/turns";
 import { Media } from "../../engine/media/api";
 import { areReadable, isWhole } from "../../engine/media/damage";
 import { isEndlessPicture } from "../../engine/svg/check";
@@ -13,16 +14,20 @@ import { session } from "./session";
 import { mediaIdOf, mediaKey } from "./store";
 import { copiesOf } from "./stored-files";
 
+/** Runs the searches one after the other, so that a medium isn't linked twice. */
+const inTurn = takingTurns();
+
 /**
  * If the original file of a medium can't be read any more, uses the copy in the project library instead, and reloads
  * the medium's clips.
  */
-export async function linkCopies(items: readonly MediaItem[]): Promise<void> {
-  const isReadable = await areReadable(items.map(({ file }) => file));
-  const recovered = await Projects.recoverMedia(items.filter((_, i) => !isReadable[i]).map(({ id }) => id));
-  for (const id of recovered) Project.reinitMedia(id);
-  if (recovered.length) App.emit("media:changed");
-}
+export const linkCopies = (items: readonly MediaItem[]): Promise<void> =>
+  inTurn(async () => {
+    const isReadable = await areReadable(items.map(({ file }) => file));
+    const recovered = await Projects.recoverMedia(items.filter((_, i) => !isReadable[i]).map(({ id }) => id));
+    for (const id of recovered) Project.reinitMedia(id);
+    if (recovered.length) App.emit("media:changed");
+  });
 
 App.on("projects:arrived", async ({ project, keys }) => {
   if (project !== Projects.current) return;

@@ -10,8 +10,8 @@ import { Zip, type ZipReader } from "../../engine/zip/api";
 import type { MediaMeta } from "../../model/media-item";
 import type { ProjectTarget } from "../file/api";
 import { checksums } from "../file/media-entry";
-import { fileOf, stateOf } from "../file/on-disk";
-import { type Content, lastFileOf } from "./last-file";
+import { fileOf, isSameState, type MediumFacts } from "../file/on-disk";
+import { lastFileOf } from "./last-file";
 import { isOriginal, type PendingFile, pendingFile, presentFile } from "./pending";
 import { projectStorage } from "./shelf";
 import { mediaKey } from "./store";
@@ -32,20 +32,25 @@ export const archiveAt = (target: ProjectTarget): Promise<ZipReader | null> =>
     .catch(() => null);
 
 /** Returns the uncompressed entry with this content. */
-const entryWith = ({ entries }: ZipReader, { size, crc }: Content) =>
+const entryWith = ({ entries }: ZipReader, { size, crc }: MediumFacts) =>
   [...entries.values()].find((entry) => entry.size === size && entry.crc === crc && !entry.method);
 
 /**
- * Finds media of a project in the file to which the project was saved last. `keys`: the keys of these media. Leaves out
- * media that the file doesn't contain.
+ * Finds media of a project in the file to which the project was saved last, or in the project file `place`. `keys`: the
+ * keys of these media. Leaves out media that the file doesn't contain.
  */
-export async function inLastFile(project: string, keys: readonly string[]): Promise<PendingFile[]> {
+export async function inLastFile(
+  project: string,
+  keys: readonly string[],
+  place?: ProjectTarget,
+): Promise<PendingFile[]> {
   const last = keys.length ? await lastFileOf(project) : undefined;
-  const archive = last && (await archiveAt(last.target));
-  if (!archive) return [];
+  const target = place ?? last?.target;
+  const archive = target && (await archiveAt(target));
+  if (!last || !archive) return [];
   // Earlier versions of the program didn't store the size and checksum of each medium (`contents`). The media are then
   // found by their names in the project file, but only if nobody has changed this file since.
-  const isNamed = !last.contents && (await stateOf(last.target)) === "same";
+  const isNamed = !last.contents && last.seen && isSameState(await fileOf(target), last.seen);
   const sizes = (await projectStorage.get(project))?.msize;
   return mediaIn(await projectStorage.text(project)).flatMap(({ id, name, asset = "", mime = "" }) => {
     const key = mediaKey(project, id);
@@ -54,7 +59,7 @@ export async function inLastFile(project: string, keys: readonly string[]): Prom
       keys.includes(key) && content?.size === sizes?.[key] && content && entryWith(archive, content);
     if (!entry) return [];
     const blob = archive.blob(entry.name, mime);
-    containers.set(blob, { file: last.target.name });
+    containers.set(blob, { file: target.name });
     checksums.set(blob, entry.crc);
     return [pendingFile(project, key, name, { blob, asset, mime, size: blob.size })];
   });

@@ -287,9 +287,10 @@ test("a film on its way makes room for saving, and comes out of the new file", a
 
 test("saves don't interrupt the copying of films that the user has imported", async () => {
   const ends: (() => void)[] = [];
-  const copy: typeof projectStorage.add = (_id, _files, signal) =>
+  const { add } = projectStorage;
+  const copy: typeof add = (id, records, signal) =>
     new Promise((done, fail) => {
-      ends.push(done);
+      ends.push(() => done(add(id, records)));
       signal?.addEventListener("abort", () => fail(signal.reason));
     });
   const adding = vi.spyOn(projectStorage, "add").mockImplementationOnce(copy).mockImplementationOnce(copy);
@@ -899,6 +900,8 @@ test("if the library can't take the films of another project, its file stays", a
   const { saving } = await save();
   end(new DOMException("", "QuotaExceededError"));
   expect([await saving, picker.mock.calls.length]).toEqual([false, 1]);
-  expect(said().join()).toContain("thư viện chưa chép được media của dự án khác từ tệp này");
+  expect(said().join()).toContain(
+    'tệp này còn giữ "phim.mp4" của dự án "Bố cục 1", mà thư viện chưa chép được',
+  );
   expect(await size()).toBeGreaterThan(9e6);
 });

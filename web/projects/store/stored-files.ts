@@ -6,7 +6,8 @@ import { App } from "../../core/app";
 import { isWhole, readable } from "../../engine/media/damage";
 import { containers } from "../../engine/media/moved";
 import { startSteps } from "../../shell/start";
-import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
+import type { ProjectTarget } from "../file/api";
+import type { LibraryMediaRecord, LibraryProjectMeta } from "./api";
 import { startCopying } from "./copying";
 import { unfinishedProjects } from "./last-file";
 import { type PendingFile, pending, pendingFiles } from "./pending";
@@ -26,8 +27,14 @@ export async function copiesOf(
 /**
  * Returns the files of a stored project, without those that can't be read to their end. Files that the library is still
  * copying are read from their source.
+ *
+ * `place`: the project file in which to look for media that the library lacks. If omitted, this is the file to which the
+ * project was saved last.
  */
-export async function filesOf(meta: LibraryProjectMeta): Promise<Map<string, LibraryMediaRecord>> {
+export async function filesOf(
+  meta: LibraryProjectMeta,
+  place?: ProjectTarget,
+): Promise<Map<string, LibraryMediaRecord>> {
   const { id, media, msize } = meta;
   const files = await copiesOf(id, media);
   const isUsable = async (key: string) => {
@@ -40,6 +47,7 @@ export async function filesOf(meta: LibraryProjectMeta): Promise<Map<string, Lib
   const found = await inLastFile(
     id,
     lacking.filter((key) => !pending.has(key)),
+    place,
   );
   startCopying(found.filter(({ key }) => !pending.has(key)));
   for (const one of pendingFiles(id)) {
@@ -50,14 +58,13 @@ export async function filesOf(meta: LibraryProjectMeta): Promise<Map<string, Lib
 }
 
 /**
- * Continues the copying that an earlier session of the program has left unfinished. `file`: name of the project file from
- * which media are copied; if omitted, they are copied from all project files.
+ * Continues the copying that an earlier session of the program has left unfinished. `file`: the project file from which
+ * media are copied; if omitted, they are copied from all project files.
  */
-export async function continueCopying(file?: string): Promise<void> {
-  for (const id of await unfinishedProjects(file)) {
-    // Skip the open project: its copying was already continued when it was opened.
-    const meta = id === Projects.current ? undefined : await projectStorage.get(id);
-    if (meta) await filesOf(meta);
+export async function continueCopying(file?: ProjectTarget): Promise<void> {
+  for (const id of await unfinishedProjects()) {
+    const meta = await projectStorage.get(id);
+    if (meta) await filesOf(meta, file);
   }
 }
 
