@@ -1,6 +1,6 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
-import { defaultComp } from "../comp";
+import { defaultComp, willChangeHidden } from "../comp";
 import { namedBy, passRefsOn, remapRefs } from "../refs";
 import { Project } from "./api";
 import { counterpartIn, isSeen, type Span } from "./cut-comps";
@@ -22,12 +22,32 @@ const isShared = (layer: Layer, id: string): boolean =>
   Project.storedLayers().some((other) => other !== layer && hostedComp(other) === id);
 
 /**
+ * Call this before the composition `id`, which the visible layer shows, is changed only for this layer. If hidden copies
+ * of cut scenes show it too, but no other visible layer does, they get copies of it. So the layer keeps the composition
+ * that the user knows from the project panel, and to which expressions refer.
+ */
+function copyForHidden(layer: Layer, id: string): void {
+  if (Project.allLayers().some((other) => other !== layer && hostedComp(other) === id)) return;
+  const hiddenComps = Project.storedComps().filter(({ comp }) => comp.hidden);
+  for (const { id: homeId } of hiddenComps) {
+    const home = Project.getCompData(homeId)!;
+    const users = home.layers.filter((other) => hostedComp(other) === id);
+    if (!users.length) continue;
+    const around = hiddenComps.filter((one) => Project.compUses(one.id, homeId)).map((one) => one.id);
+    const changed = [...new Set([homeId, ...around])].map((one) => Project.getCompData(one)!);
+    changed.forEach(willChangeHidden);
+    for (const user of users) ownCompWithReferences(user, changed);
+  }
+}
+
+/**
  * Gives the layer its own copy of a nested composition that other layers also use. Returns the composition. `hidden`:
  * whether the layer is in a hidden composition.
  */
 export function ownComp(layer: Layer, hidden = false): CompData | null {
   const id = cutInside(layer);
   if (!id) return null;
+  if (!hidden) copyForHidden(layer, id);
   if (isShared(layer, id)) {
     // The layer may refer to layers inside the nested composition. `copyLayers` changes these references only in copies
     // of the layer. So copy the layer together with the composition, and then take over the fields of the copied layer.
@@ -57,7 +77,8 @@ const compsShowing = (layer: Layer, id: string): CompData[] =>
  */
 export function ownCompWithReferences(layer: Layer, hiddenAround?: readonly CompData[]): CompData | null {
   const before = Project.getCompData(cutInside(layer));
-  if (!before || !isShared(layer, before.comp.id)) return ownComp(layer);
+  if (before && !hiddenAround) copyForHidden(layer, before.comp.id);
+  if (!before || !isShared(layer, before.comp.id)) return ownComp(layer, Boolean(hiddenAround));
   const { id } = before.comp;
   const outerComps = hiddenAround ?? compsShowing(layer, id);
   const own = ownComp(layer, Boolean(hiddenAround))!;

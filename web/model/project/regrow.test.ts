@@ -432,7 +432,6 @@ test.each<[string, [number, number][], (second: Layer) => void]>([
     ],
     () => {},
   ],
-  ["behind it, if the other part is cut there too", [[5, 9]], (second) => Project.split(second, 7)],
   ["behind it, if the other part was deleted", [[5, 9]], (second) => Project.removeLayers([second.id])],
 ])("a clip %s comes back with the present look of what it shows", (_, times, work) => {
   const [{ id }, second, cat] = sceneWithCat(...times);
@@ -444,6 +443,19 @@ test.each<[string, [number, number][], (second: Layer) => void]>([
   const shown = compOf(host).layers.find(({ name }) => name === "mèo 5")!;
   const [tail] = compOf(shown).layers;
   expect([shown.data.compId, tail!.name, tail!.dur >= shown.dur]).toEqual([cat, "đuôi mới", true]);
+});
+
+test("a composition that only one clip shows is still shown by it after a second cut, not only by a hidden copy", () => {
+  const [host, second, cat] = sceneWithCat([5, 9]);
+  const third = App.edit("Chia", () => Project.split(second, 7))!;
+  const catIn = (part: Layer) => compOf(part).layers.find(({ name }) => name === "mèo 5")!.data.compId;
+  expect([catIn(second), catIn(third) === cat]).toEqual([cat, false]);
+  App.edit("Tô", () => void (Project.getCompData(cat)!.layers[0]!.name = "đuôi mới"));
+  // The parts are independent now, so the first one gets the cat back as it was when the cut went through it.
+  dragEdges(host, 0, 10);
+  expect(compOf(compOf(host).layers.find(({ name }) => name === "mèo 5")!).layers[0]!.name).toBe("đuôi");
+  App.History.undo();
+  expect(catIn(second)).toBe(cat);
 });
 
 test("a composition that may come back can't be deleted, and doesn't come back into itself", () => {
