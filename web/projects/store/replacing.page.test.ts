@@ -165,3 +165,17 @@ test("a project that was saved elsewhere without its film gets it before another
   expect([await saveTo("a.kivrel"), (await sizeOf("a.kivrel")) < 9e6]).toEqual([true, true]);
   expect(await absentIn(id)).toEqual([]);
 });
+
+test("a project that the library can't read doesn't keep other projects from being saved", async () => {
+  fillDisk();
+  await addMedium(await film());
+  expect(await saveTo("a.kivrel")).toBe(true);
+  const damaged = Projects.current;
+  await endProgram();
+  const get = projectStorage.get.bind(projectStorage);
+  vi.spyOn(projectStorage, "get").mockImplementation(async (id) => {
+    if (id === damaged) throw new DOMException("", "NotReadableError");
+    return get(id);
+  });
+  for (const name of ["b.kivrel", "b.kivrel"]) expect(await saveTo(name, true)).toBe(true);
+});

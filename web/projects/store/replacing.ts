@@ -80,7 +80,9 @@ async function neededFrom(target: ProjectTarget): Promise<Set<string>> {
   const needed = new Set<string>();
   for (const id of new Set(inside.map(({ project }) => project))) {
     const files = inside.filter(({ project }) => project === id);
-    for (const { key } of await lostWithout(target, entries, id, files)) needed.add(key);
+    // If the library can't read one project, the user must still be able to save the others.
+    const lost = await lostWithout(target, entries, id, files).catch(() => []);
+    for (const { key } of lost) needed.add(key);
   }
   return needed;
 }
@@ -95,7 +97,7 @@ export const replacing = {
     await linkCopies(Media.list().filter(({ missing }) => missing));
     if (!failed) return "";
     const why = failed.error ? `: ${reasonOf(failed.error)}` : "";
-    const film = `"${failed.name}" của dự án "${await nameOf(failed.project)}"`;
+    const film = `"${failed.name}" của dự án "${await nameOf(failed.project).catch(() => "")}"`;
     return `tệp này còn giữ ${film}, mà thư viện chưa chép được${why}`;
   },
 } satisfies Partial<ProjectsApi>;

@@ -5,14 +5,16 @@
 import { App } from "../../core/app";
 import { isWhole, readable } from "../../engine/media/damage";
 import { containers } from "../../engine/media/moved";
+import type { ZipReader } from "../../engine/zip/api";
+import { isSameFileName } from "../../shell/files/free-name";
 import { startSteps } from "../../shell/start";
 import type { ProjectTarget } from "../file/api";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "./api";
 import { startCopying } from "./copying";
-import { unfinishedProjects } from "./last-file";
+import { lastFileOf, unfinishedProjects } from "./last-file";
 import { type PendingFile, pending, pendingFiles } from "./pending";
 import { projectStorage } from "./shelf";
-import { inLastFile, readableFile } from "./source";
+import { archiveAt, inLastFile, readableFile } from "./source";
 
 /** Returns the library's own copies of a project's media. */
 export async function copiesOf(
@@ -57,14 +59,34 @@ export async function filesOf(
   return files;
 }
 
+/** Whether the project file contains media that the project had when it was saved last. */
+async function mayContainMediaOf(id: string, file: ProjectTarget, { entries }: ZipReader): Promise<boolean> {
+  const last = await lastFileOf(id);
+  // Earlier versions of the program only noted the file itself.
+  if (!last?.contents) return isSameFileName(last?.target.name ?? "", file.name);
+  const contents = Object.values(last.contents);
+  return [...entries.values()].some(({ size, crc }) =>
+    contents.some((one) => one.size === size && one.crc === crc),
+  );
+}
+
 /**
  * Continues the copying that an earlier session of the program has left unfinished. `file`: the project file from which
  * media are copied; if omitted, they are copied from all project files.
  */
 export async function continueCopying(file?: ProjectTarget): Promise<void> {
+  const archive = file && (await archiveAt(file));
+  if (file && !archive) return;
   for (const id of await unfinishedProjects()) {
-    const meta = await projectStorage.get(id);
-    if (meta) await filesOf(meta, file);
+    try {
+      // Only look for media where they are: the disk with another project's file may be slow or gone.
+      if (file && archive && !(await mayContainMediaOf(id, file, archive))) continue;
+      const meta = await projectStorage.get(id);
+      if (meta) await filesOf(meta, file);
+    } catch (error) {
+      // If one project can't be read, the others can still be copied and saved.
+      console.warn("[Thư viện dự án]", error);
+    }
   }
 }
 
