@@ -23,21 +23,21 @@ const isShared = (layer: Layer, id: string): boolean =>
 
 /**
  * Call this before the composition `id`, which the visible layer shows, is changed only for this layer. If hidden copies
- * of cut scenes show it too, but no other visible layer does, they get copies of it. So the layer keeps the composition
+ * of cut scenes show it too, but no other visible layer does, they get a copy of it. So the layer keeps the composition
  * that the user knows from the project panel, and to which expressions refer.
  */
 function copyForHidden(layer: Layer, id: string): void {
   if (Project.allLayers().some((other) => other !== layer && hostedComp(other) === id)) return;
-  const hiddenComps = Project.storedComps().filter(({ comp }) => comp.hidden);
-  for (const { id: homeId } of hiddenComps) {
-    const home = Project.getCompData(homeId)!;
-    const users = home.layers.filter((other) => hostedComp(other) === id);
-    if (!users.length) continue;
-    const around = hiddenComps.filter((one) => Project.compUses(one.id, homeId)).map((one) => one.id);
-    const changed = [...new Set([homeId, ...around])].map((one) => Project.getCompData(one)!);
-    changed.forEach(willChangeHidden);
-    for (const user of users) ownCompWithReferences(user, changed);
-  }
+  const hidden = [...App.project.comps.values()].filter(({ comp }) => comp.hidden);
+  const [first, ...others] = hidden.flatMap(({ layers }) => layers).filter((one) => hostedComp(one) === id);
+  if (!first) return;
+  hidden.forEach(willChangeHidden);
+  const { layers } = Project.getCompData(id)!;
+  // All hidden copies share one copy of the composition. Otherwise their number would grow with each cut.
+  const copy = ownComp(first, true)!;
+  remapRefs(others, { comp: (one) => (one === id ? copy.comp.id : one) });
+  const copies = new Map(layers.map((one, i) => [one.id, copy.layers[i]!.id]));
+  passRefsOn(copies, { instead: true, among: new Set(hidden.flatMap((data) => data.layers)) });
 }
 
 /**
