@@ -48,6 +48,11 @@ test.each([
   ],
   ["the one before the topmost one, although a new one was added on top for later", "raoeN raoN", "raoo"],
   ["a new one below an unused one, which lies on top", "raoeM raoeNM raoNM +M raoNMX", "raoNM"],
+  [
+    "the one before the last old one, although an unused one is left",
+    "raoN rRaoN RaoN RaAoN RAoN RAoeN RAoN RAN",
+    "RAAA",
+  ],
   ["a better new one each time, if the first is replaced too", "raAoe rAoe rABoe rBoe rBCoe rCoe", "rCoe"],
   ["the one before a deleted one if another lies between that and a new one", "raNoe raNe", "raNe"],
   ["the one before a deleted one if new ones lie further away", "NraMoe NrMoe NrMe NMe", "NMMe"],

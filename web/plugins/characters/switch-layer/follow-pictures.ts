@@ -207,7 +207,9 @@ class PictureComparison {
       (isDeletedNow && this.#wasBeside(deletedIndex, picture));
     const above = this.now.slice(indexIn(this.now, picture.id) + 1);
     const isBelowOlder = above.some(({ id }) => Project.idNum(id) < Project.idNum(picture.id));
-    const isDrawingAllAgain = !deleted.replacedBy && !this.now.some(this.#isKnown);
+    // The user may have deleted all pictures and now draws them again, one by one.
+    const isDrawnAgain = !has(this.before, picture.id) && !this.now.some(this.#isKnown);
+    const isDrawingAllAgain = !deleted.replacedBy && (this.#areAllNew || isDrawnAgain);
     return isPutThere && (isBelowOlder || isDrawingAllAgain);
   }
 
