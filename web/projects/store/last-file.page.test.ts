@@ -104,6 +104,9 @@ test("also a copy of such a project and its file from the home screen have the f
   expect(await contents((await Projects.duplicate(id))!)).toEqual([true, []]);
   await folder.removeEntry("phim.kivrel");
   expect(await contents(id)).toEqual([false, ["phim.mp4"]]);
+  said();
+  await Projects.duplicate(id);
+  expect(said().join()).toContain('Bản sao chưa có "phim.mp4"');
   reading.mockRestore();
 });
 

@@ -4,6 +4,7 @@ import { reasonOf } from "../../core/reasons";
 import { Media } from "../../engine/media/api";
 import { containers } from "../../engine/media/moved";
 import { UI } from "../../ui/api";
+import { namesOf } from "../file/sources";
 import { type LibraryProjectMeta, Projects } from "./api";
 import { startCopying, stopCopying, untilTried } from "./copying";
 import { startEmpty } from "./exchange";
@@ -11,6 +12,7 @@ import { type PendingFile, pendingFiles, presentFile } from "./pending";
 import { saved } from "./save";
 import { exchange, inTurn, nameOpen, root, session } from "./session";
 import { projectStorage } from "./shelf";
+import { mediaIn } from "./source";
 import { mediaIdOf, mediaKey, newProjectId, newStamp } from "./store";
 import { filesOf } from "./stored-files";
 
@@ -72,6 +74,9 @@ async function copy(id: string, to: string): Promise<string | null> {
   if (pendingFiles(id).some(({ key }) => !stored.has(key))) throw new DOMException("", "NotReadableError");
   const files = new Map([...stored].map(([key, record]) => [keys.get(key)!, record]));
   await projectStorage.change(to, () => ({ meta: { ...meta, ...own }, text, pack, files }));
+  const absent = mediaIn(text).filter((medium) => !files.has(mediaKey(to, medium.id)));
+  const hint = "Hãy mở bản sao, chọn Tệp → Liên kết lại media thiếu.";
+  if (absent.length) UI.toast(`Bản sao chưa có ${namesOf(absent)}. ${hint}`, "warn");
   return to;
 }
 

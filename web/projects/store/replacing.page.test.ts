@@ -166,7 +166,7 @@ test("a project that was saved elsewhere without its film gets it before another
   expect(await absentIn(id)).toEqual([]);
 });
 
-test("a project that the library can't read doesn't keep other projects from being saved", async () => {
+test("a project that the library can't read keeps its own file, and lets others be saved elsewhere", async () => {
   fillDisk();
   await addMedium(await film());
   expect(await saveTo("a.kivrel")).toBe(true);
@@ -178,4 +178,8 @@ test("a project that the library can't read doesn't keep other projects from bei
     return get(id);
   });
   for (const name of ["b.kivrel", "b.kivrel"]) expect(await saveTo(name, true)).toBe(true);
+  const size = await sizeOf("a.kivrel");
+  said();
+  expect([await saveTo("a.kivrel", true), await sizeOf("a.kivrel")]).toEqual([false, size]);
+  expect(said().join()).toContain("thư viện hiện không đọc được");
 });

@@ -72,6 +72,20 @@ async function lostWithout(
   return lost;
 }
 
+/**
+ * Whether a project's record tells that the file `target` contains media which the file won't contain any more after the
+ * open project has replaced it.
+ */
+async function wouldLoseMediaOf(project: string, target: ProjectTarget): Promise<boolean> {
+  const entries = [...((await archiveAt(target))?.entries.values() ?? [])];
+  const contents = Object.values((await lastFileOf(project))?.contents ?? {});
+  const inside = contents.filter(({ size, crc }) =>
+    entries.some((entry) => entry.size === size && entry.crc === crc),
+  );
+  for (const one of inside) if (!(await willBeSaved(one))) return true;
+  return false;
+}
+
 /** Returns the keys of all films that the library lacks and that would be lost if the file `target` were replaced. */
 async function neededFrom(target: ProjectTarget): Promise<Set<string>> {
   const entries = [...((await archiveAt(target))?.entries.values() ?? [])];
@@ -89,7 +103,9 @@ async function neededFrom(target: ProjectTarget): Promise<Set<string>> {
 
 export const replacing = {
   async reasonToKeep(target, signal) {
-    await continueCopying(target);
+    for (const project of await continueCopying(target))
+      if (await wouldLoseMediaOf(project, target))
+        return "tệp này còn giữ media của một dự án mà thư viện hiện không đọc được";
     const needed = await neededFrom(target);
     if (!needed.size) return "";
     const [failed] = await untilTried(({ key }) => needed.has(key), signal);

@@ -73,10 +73,13 @@ async function mayContainMediaOf(id: string, file: ProjectTarget, { entries }: Z
 /**
  * Continues the copying that an earlier session of the program has left unfinished. `file`: the project file from which
  * media are copied; if omitted, they are copied from all project files.
+ *
+ * Returns the ids of projects that can't be read now, so that nothing was copied for them.
  */
-export async function continueCopying(file?: ProjectTarget): Promise<void> {
+export async function continueCopying(file?: ProjectTarget): Promise<string[]> {
   const archive = file && (await archiveAt(file));
-  if (file && !archive) return;
+  if (file && !archive) return [];
+  const unread: string[] = [];
   for (const id of await unfinishedProjects()) {
     try {
       // Only look for media where they are: the disk with another project's file may be slow or gone.
@@ -86,8 +89,10 @@ export async function continueCopying(file?: ProjectTarget): Promise<void> {
     } catch (error) {
       // If one project can't be read, the others can still be copied and saved.
       console.warn("[Thư viện dự án]", error);
+      unread.push(id);
     }
   }
+  return unread;
 }
 
 // Continue the copying of media that the last session hasn't finished. Browsers don't do this, since another tab may
