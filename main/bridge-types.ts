@@ -76,6 +76,17 @@ export interface LibraryChange {
   files: { name: string; size: number }[];
 }
 
+/** A part of a long file that the page sends in several parts. */
+export interface LongFilePart {
+  /** Name of the whole file. */
+  name: string;
+  /** Size of the whole file in bytes. */
+  size: number;
+  /** Position of this part's first byte in the whole file. */
+  start: number;
+  isLast: boolean;
+}
+
 /** Free and total space, in bytes, on the disk that holds the library. */
 export interface LibraryRoom {
   free: number;
@@ -101,12 +112,12 @@ export interface HostLibrary {
    * files stay readable until the page is reloaded, even if the entry is changed.
    */
   files(id: string, names: readonly string[]): Promise<Record<string, File>>;
-  write(
-    id: string,
-    change: Omit<LibraryChange, "files">,
-    files: ReadonlyMap<string, Blob>,
-    signal?: AbortSignal,
-  ): Promise<true>;
+  write(id: string, change: Omit<LibraryChange, "files">, files: ReadonlyMap<string, Blob>): Promise<true>;
+  /**
+   * Adds a part of a long file to a stored entry. The entry contains the file when its last part has been sent. Only one
+   * file can be sent in this way at a time.
+   */
+  writePart(id: string, part: LongFilePart, bytes: BufferSource): Promise<true>;
   remove(id: string): Promise<true>;
   room(): Promise<LibraryRoom>;
 }

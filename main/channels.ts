@@ -1,9 +1,16 @@
 import { mkdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
-import type { LibraryChange, OpenDialogOptions, SaveDialogOptions, WriteFileOptions } from "./bridge-types";
+import type {
+  LibraryChange,
+  LongFilePart,
+  OpenDialogOptions,
+  SaveDialogOptions,
+  WriteFileOptions,
+} from "./bridge-types";
 import { captureChannels } from "./capture";
 import { freePath } from "./file-name";
 import type { Library } from "./library";
+import { LongFile } from "./long-file";
 import { openDialog } from "./open-dialog";
 import { openExternal } from "./open-external";
 import type { Channel, HostParts } from "./parts";
@@ -20,6 +27,7 @@ export function channels(parts: HostParts): Record<WindowKind, Record<string, Ch
 }
 
 function libraryChannels(name: string, library: Library, desktop: Desktop): Record<string, Channel> {
+  const longFile = new LongFile();
   return {
     [name]: () => library.list(),
     [`${name}-damaged`]: () => library.damaged(),
@@ -28,6 +36,10 @@ function libraryChannels(name: string, library: Library, desktop: Desktop): Reco
       new DiskFiles(await library.paths(id, names)),
     [`${name}-write`]: (_window, id: string, change: LibraryChange) =>
       desktop.expectBytes((bytes) => library.write(id, change, bytes)),
+    [`${name}-write-part`]: (_window, id: string, part: LongFilePart) =>
+      desktop.expectBytes((bytes) =>
+        longFile.add(part, bytes, (all) => library.write(id, { files: [part] }, all)),
+      ),
     [`${name}-remove`]: (_window, id: string) => done(library.remove(id)),
     [`${name}-room`]: () => library.room(),
   };

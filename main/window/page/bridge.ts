@@ -4,9 +4,9 @@ import { onLeave } from "./leave";
 import { call, listen } from "./link";
 
 /** Sends bytes to a one-time address that the host has created for them. */
-async function send(address: string, bytes: Blob | BufferSource, signal?: AbortSignal): Promise<true> {
+async function send(address: string, bytes: Blob | BufferSource): Promise<true> {
   const body = bytes instanceof Blob ? bytes : new Blob([bytes as Uint8Array<ArrayBuffer>]);
-  const response = await fetch(address, { method: "POST", body, signal });
+  const response = await fetch(address, { method: "POST", body });
   if (response.ok) return true;
   const error = await response.json().catch(() => ({ name: "Error", message: response.statusText }));
   throw new DOMException(error.message, error.name);
@@ -28,11 +28,12 @@ const libraryAt = (channel: string): HostLibrary => ({
   damaged: () => call(`${channel}-damaged`),
   note: (id) => call(`${channel}-note`, id),
   files: (id, names) => call(`${channel}-files`, id, names),
-  write: async (id, change, files, signal) => {
+  write: async (id, change, files) => {
     const sizes = [...files].map(([name, { size }]) => ({ name, size }));
     const address = await call<string>(`${channel}-write`, id, { ...change, files: sizes });
-    return send(address, new Blob([...files.values()]), signal);
+    return send(address, new Blob([...files.values()]));
   },
+  writePart: async (id, part, bytes) => send(await call<string>(`${channel}-write-part`, id, part), bytes),
   remove: (id) => call(`${channel}-remove`, id),
   room: () => call(`${channel}-room`),
 });

@@ -6,11 +6,11 @@
 
 import { App } from "../../core/app";
 import type { ProjectsApi } from "../../core/ports";
-import { mayRead, replacementSignal } from "../../engine/exchange";
+import { mayRead } from "../../engine/exchange";
 import { sameBytes, sampleOf } from "../../engine/media/arrivals";
 import { areReadable, isWhole, readable } from "../../engine/media/damage";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "./api";
-import { isOriginal, type PendingFile, pending, pendingFiles, sizeOf } from "./pending";
+import { type PendingFile, pending, pendingFiles, sizeOf } from "./pending";
 import { projectStorage } from "./shelf";
 import { hasRoom, noRoom } from "./shortage";
 import { sourceOf } from "./source";
@@ -68,13 +68,9 @@ async function isFaithful(copy: Blob, source: Blob, sample: Blob): Promise<boole
 }
 
 /** Copies files into the library. Throws if another program has changed one of them meanwhile. */
-async function addChecked(
-  project: string,
-  files: ReadonlyMap<string, LibraryMediaRecord>,
-  signal?: AbortSignal,
-): Promise<void> {
+async function addChecked(project: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void> {
   const samples = await Promise.all([...files.values()].map(({ blob }) => sampleOf(blob)));
-  await projectStorage.add(project, files, signal);
+  await projectStorage.add(project, files);
   const copies = await projectStorage.files(project, [...files.keys()]);
   const spoiled = new Map<string, LibraryMediaRecord>();
   for (const [i, [key, record]] of [...files].entries()) {
@@ -91,24 +87,22 @@ async function addChecked(
 }
 
 /**
- * Copies files into the library. If the user saves the project to a file from which media are being copied, the copying
- * is interrupted and starts again with the newly saved file. If the original file of a medium is removed or changed
- * meanwhile, the medium is copied from the project file instead.
+ * Copies files into the library. If the original file of a medium is removed or changed meanwhile, the medium is copied
+ * from the project file instead. A browser also begins anew if the user saves the project to the file from which media
+ * are being copied; the desktop program just goes on.
  */
 async function copyFiles(project: string, group: readonly PendingFile[]): Promise<void> {
   await mayRead();
-  const signal = replacementSignal();
   const sources = await Promise.all(group.map(sourceOf));
   const files = new Map(group.map(({ key, record }, i) => [key, { ...record, blob: sources[i]! }]));
-  const areAllOriginals = sources.every(isOriginal);
   try {
-    await addChecked(project, files, areAllOriginals ? undefined : signal);
+    await addChecked(project, files);
   } catch (error) {
     // Copying also fails if the user removes one of these media or replaces its file meanwhile. Then try again with the
     // remaining media and their present files.
     const left = group.filter((one) => pending.get(one.key) === one);
     const next = await Promise.all(left.map(sourceOf));
-    if (!left.length || (!signal.aborted && next.every((source) => sources.includes(source)))) throw error;
+    if (!left.length || next.every((source) => sources.includes(source))) throw error;
     await copyFiles(project, left);
   }
 }

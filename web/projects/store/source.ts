@@ -76,8 +76,8 @@ export async function readableFile(one: PendingFile): Promise<Blob> {
 }
 
 /**
- * Returns the file from which a medium is copied into the library. That is the original if possible, because each
- * save interrupts the copying from a project file. If the user saves often, it would never end.
+ * Returns the file from which a medium is copied into the library. That is the original if possible, because in a
+ * browser each save interrupts the copying from a project file. If the user saves often, it would never end.
  *
  * If copying the original has failed, for example because the disk with it is damaged, returns the file that the
  * project reads now.

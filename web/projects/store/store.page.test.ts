@@ -268,18 +268,22 @@ test("while a film is copied, what is done meanwhile is stored, and the project 
   adding.mockRestore();
 });
 
-test("a film on its way makes room for saving, and comes out of the new file", async () => {
+test("a film whose copying is interrupted by a save comes out of the new file", async () => {
   const film = new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" });
   await addMedium(film);
   // The film is read from a project file.
   Media.rebind("m1", film.slice());
   App.markDirty();
-  const adding = vi.spyOn(projectStorage, "add").mockImplementationOnce((_id, _files, signal) => {
-    return new Promise((_, fail) => signal!.addEventListener("abort", () => fail(signal!.reason)));
+  // A browser can't read the rest of a file that was replaced.
+  let fail = () => {};
+  const interrupted = new Promise<void>((_, refuse) => {
+    fail = () => refuse(new DOMException("", "NotReadableError"));
   });
+  const adding = vi.spyOn(projectStorage, "add").mockReturnValueOnce(interrupted);
   await Projects.saveDocument();
   await vi.waitFor(() => expect(adding).toHaveBeenCalledTimes(1));
   await replaceMediaFile(async () => Media.rebind("m1", film.slice()));
+  fail();
   expect([await Projects.save(), await storedMedia()]).toEqual([true, ["m1"]]);
   expect(adding.mock.calls[1]![1].get(`${Projects.current}|m1`)!.blob).toBe(Media.get("m1")!.file);
   adding.mockRestore();
@@ -288,11 +292,7 @@ test("a film on its way makes room for saving, and comes out of the new file", a
 test("saves don't interrupt the copying of films that the user has imported", async () => {
   const ends: (() => void)[] = [];
   const { add } = projectStorage;
-  const copy: typeof add = (id, records, signal) =>
-    new Promise((done, fail) => {
-      ends.push(() => done(add(id, records)));
-      signal?.addEventListener("abort", () => fail(signal.reason));
-    });
+  const copy: typeof add = (id, records) => new Promise((done) => ends.push(() => done(add(id, records))));
   const adding = vi.spyOn(projectStorage, "add").mockImplementationOnce(copy).mockImplementationOnce(copy);
   for (const name of ["một.mp4", "hai.mp4"]) {
     await addMedium(await onDisk(name, new Blob([await clipFile(), new Uint8Array(9e6)])));
@@ -324,11 +324,11 @@ test.each([
       go = done;
     });
     const { add } = projectStorage;
-    const adding = vi.spyOn(projectStorage, "add").mockImplementation(async (id, files, signal) => {
+    const adding = vi.spyOn(projectStorage, "add").mockImplementation(async (id, files) => {
       await saved;
       const [{ blob }] = [...files.values()] as [LibraryMediaRecord];
       if (blob !== Media.get("m1")!.file) throw new DOMException("", "NotReadableError");
-      await add(id, files, signal);
+      await add(id, files);
     });
     await Projects.saveDocument();
     await onDisk("a.kivrel", "");
@@ -405,10 +405,9 @@ test("films whose originals are removed after a save come out of the project fil
   });
   const { add } = projectStorage;
   const adding = vi.spyOn(projectStorage, "add");
-  adding.mockImplementation(async (id, files, signal) => {
+  adding.mockImplementation(async (id, files) => {
     await held;
-    signal?.throwIfAborted();
-    await add(id, files, signal);
+    await add(id, files);
   });
   await Projects.saveDocument();
   const id = Projects.current!;

@@ -73,7 +73,7 @@ export interface ProjectStorage {
    * keys. Other changes can be stored meanwhile. A file replaces an older one with the same key only when it is
    * complete.
    */
-  add(id: string, files: ReadonlyMap<string, LibraryMediaRecord>, signal?: AbortSignal): Promise<void>;
+  add(id: string, files: ReadonlyMap<string, LibraryMediaRecord>): Promise<void>;
   /** Returns those of the keys whose files a backup needs. Missing if this storage has no such files. */
   held?(keys: readonly string[]): Promise<readonly string[]>;
   /**

@@ -1,4 +1,5 @@
-import type { SvlNative } from "../../../../main/bridge-types";
+import type { HostLibrary } from "../../../../main/bridge-types";
+import { readPart } from "../../../engine/decode/input";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
 import { mediaIdOf } from "../store";
 import { fileOf } from "../text/beside";
@@ -22,11 +23,29 @@ function nameOf(meta: LibraryProjectMeta | undefined, key: string): string {
   return meta?.assets?.[own] ?? own;
 }
 
+const PART_BYTES = 16 * 1_048_576;
+
+/** Copies a long file. A save may replace the source between two parts, and the copying goes on in the new file. */
+async function sendInParts(
+  library: HostLibrary,
+  id: string,
+  { asset: name, blob }: LibraryMediaRecord,
+): Promise<void> {
+  const { size } = blob;
+  let start = 0;
+  do {
+    const bytes = await readPart(blob, start, start + PART_BYTES);
+    const isLast = start + PART_BYTES >= size;
+    await library.writePart(id, { name, size, start, isLast }, bytes);
+    start += PART_BYTES;
+  } while (start < size);
+}
+
 /**
  * Stores the project library on the disk, through the desktop program. Each project is a folder with its document and
  * its media files. `library.note` reads the project's description from this folder.
  */
-export function fileStorage(library: NonNullable<SvlNative["library"]>): ProjectStorage {
+export function fileStorage(library: HostLibrary): ProjectStorage {
   const note = (id: string) => library.note(id) as Promise<StoredInfo | undefined>;
   const file = async (id: string, name: string) => (await library.files(id, [name]))[name];
   return {
@@ -69,9 +88,14 @@ export function fileStorage(library: NonNullable<SvlNative["library"]>): Project
       return library.write(id, { note: { meta, types: Object.fromEntries(known) }, keep }, writes);
     },
 
-    async add(id, files, signal) {
-      const blobs = new Map([...files.values()].map(({ asset, blob }) => [asset, blob]));
-      await library.write(id, {}, blobs, signal);
+    async add(id, files) {
+      const [first, ...others] = [...files.values()];
+      if (first && !others.length) return sendInParts(library, id, first);
+      // Read small files first. No file may be open while they are sent, because a save may want to replace it.
+      const contents = [...files.values()].map(async ({ asset, blob }) => {
+        return [asset, new Blob([await readPart(blob, 0, blob.size)])] as const;
+      });
+      await library.write(id, {}, new Map(await Promise.all(contents)));
     },
 
     async storage() {

@@ -89,7 +89,7 @@ export function withOldStorage(
       return fileStorage.change(id, decide);
     },
 
-    add: (id, files, signal) => fileStorage.add(id, files, signal),
+    add: (id, files) => fileStorage.add(id, files),
     storage: () => fileStorage.storage(),
 
     async moveAll() {

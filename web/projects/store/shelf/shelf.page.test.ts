@@ -1,5 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { SvlNative } from "../../../../main/bridge-types";
+import { announceReplacement } from "../../../engine/exchange";
+import { movedFiles } from "../../../engine/media/moved";
 import type { LibraryProjectMeta } from "../api";
 import { mediaHolders } from "./api";
 import { databaseStorage } from "./database";
@@ -25,6 +27,13 @@ function memoryLibrary() {
       if (library.full) throw new DOMException("Ổ đĩa đã đầy", "QuotaExceededError");
       const kept = [...(projects.get(id)?.files ?? [])].filter(([name]) => !keep || keep.includes(name));
       projects.set(id, { note, files: new Map([...kept, ...files]) });
+      return true;
+    },
+    writePart: async (id, { name, size, start }, bytes) => {
+      const files = projects.get(id)!.files;
+      const whole = new Blob([...(start ? [files.get(name)!] : []), bytes]);
+      expect(whole.size).toBe(Math.min(size, start + (bytes as Uint8Array).length));
+      files.set(name, whole);
       return true;
     },
     remove: async (id) => projects.delete(id) || true,
@@ -67,6 +76,31 @@ beforeEach(() =>
     for (const name of STORES) all.objectStore(name).clear();
   }),
 );
+
+test("a long film goes on being copied after a save has replaced its file", async () => {
+  const { library } = memoryLibrary();
+  const files = fileStorage(library);
+  await files.change("p1", () => ({ meta: meta("p1"), text: "{}" }));
+  const bytes = new Uint8Array(40_000_000).fill(1);
+  const [film, later] = [new Blob([bytes]), new Blob([bytes])];
+  const { writePart } = library;
+  const starts: number[] = [];
+  library.writePart = async (id, part, sent) => {
+    starts.push(part.start);
+    if (!part.start) {
+      const done = announceReplacement();
+      const refuse = () => Promise.reject(new DOMException("", "NotReadableError"));
+      film.slice = () => ({ arrayBuffer: refuse }) as never;
+      movedFiles.set(film, later);
+      done();
+    }
+    return writePart(id, part, sent);
+  };
+  const one = { blob: film, asset: "media/m1.mp4", mime: "video/mp4", size: film.size };
+  await files.add("p1", new Map([["p1|m1", one]]));
+  expect((await files.files("p1", ["p1|m1"])).get("p1|m1")?.size).toBe(film.size);
+  expect(new Set(starts).size).toBe(starts.length);
+});
 
 test("projects of an earlier version move out of the browser's storage when there is room", async () => {
   const { library, names } = memoryLibrary();
