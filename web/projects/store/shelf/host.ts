@@ -32,13 +32,19 @@ async function sendInParts(
   { asset: name, blob }: LibraryMediaRecord,
 ): Promise<void> {
   const { size } = blob;
-  let start = 0;
-  do {
-    const bytes = await readPart(blob, start, start + PART_BYTES);
+  const read = (start: number) => {
+    const bytes = readPart(blob, start, start + PART_BYTES);
+    // Sending the part before this one may fail. Nobody waits for these bytes then.
+    bytes.catch(() => {});
+    return bytes;
+  };
+  let next = read(0);
+  for (let start = 0; start === 0 || start < size; start += PART_BYTES) {
+    const bytes = await next;
     const isLast = start + PART_BYTES >= size;
+    if (!isLast) next = read(start + PART_BYTES);
     await library.writePart(id, { name, size, start, isLast }, bytes);
-    start += PART_BYTES;
-  } while (start < size);
+  }
 }
 
 /**
