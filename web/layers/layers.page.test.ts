@@ -145,6 +145,17 @@ describe("text", () => {
     }
   });
 
+  test("a title that has come to rest doesn't jump where its clip is cut", () => {
+    const layer = text({ text: "HH" });
+    Anim.setKey(layer, "pos", 0, [0, 50.4]);
+    Anim.setKey(layer, "pos", 1, [100, 50.4]);
+    const seen = () => [2, 4].map((t) => frame(t).getImageData(0, 0, 200, 100).data.join());
+    const before = seen();
+    App.edit("Cắt", () => App.Project.split(layer, 3));
+    expect(seen()).toEqual(before);
+    expect(before[0]).toBe(before[1]);
+  });
+
   test("a title that is scaled to no width isn't seen", () => {
     Object.assign(text({ text: "HH" }), { scale: [0, 100] });
     expect(frame().getImageData(0, 0, 200, 100).data.some(Boolean)).toBe(false);

@@ -11,8 +11,7 @@ beforeEach(() => {
   App.state.autoKey = true;
 });
 
-const drawing = (row: string, start: number) => clip({ type: "drawing", row, start, dur: 1 });
-const photo = (row: string, start: number) => clip({ type: "image", row, start, dur: 1 });
+const picture = (row: string, start: number, type = "drawing") => clip({ type, row, start, dur: 1 });
 
 /** Drags the layers to this angle at a time. */
 function turn(layers: readonly Layer[], t: number, angle: number): void {
@@ -23,20 +22,23 @@ function turn(layers: readonly Layer[], t: number, angle: number): void {
 
 const keyframes = (layer: Layer) => Anim.sorted(layer, "rotation").map(({ t, v }) => [t, v]);
 
-test("with automatic keyframes, all drawings of a frame-by-frame row move together, also at other times", () => {
-  const steps = [0, 1, 2].map((start) => drawing("R1", start));
-  turn([steps[0]!], 0, 5);
-  turn(steps, 0, 10);
-  turn(steps, 2.5, 60);
-  for (const step of steps)
-    expect(keyframes(step)).toEqual([
-      [0, 10],
-      [2.5, 60],
-    ]);
-});
+test.each(["drawing", "image"])(
+  "with automatic keyframes, all clips of a frame-by-frame row move together: %s",
+  (type) => {
+    const steps = [0, 1, 2].map((start) => picture("R1", start, type));
+    turn([steps[0]!], 0, 5);
+    turn(steps, 0, 10);
+    turn(steps, 2.5, 60);
+    for (const step of steps)
+      expect(keyframes(step)).toEqual([
+        [0, 10],
+        [2.5, 60],
+      ]);
+  },
+);
 
 test("a clip that isn't shown gets no keyframe: without animation it turns as a whole, otherwise it stays", () => {
-  const [shown, later, animated] = [photo("R1", 0), photo("R1", 5), photo("R1", 6)];
+  const [shown, later, animated] = [picture("R1", 0), picture("R2", 5), picture("R1", 6)];
   Anim.setKey(animated!, "rotation", 5, 90);
   turn([shown!, later!, animated!], 0, 10);
   expect([shown!, later!, animated!].map(keyframes)).toEqual([[[0, 10]], [], [[5, 90]]]);

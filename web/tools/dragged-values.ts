@@ -8,14 +8,18 @@ import { isPiece } from "../model/pieces";
 const keyframesOf = ({ keys }: Layer, prop: string): string =>
   JSON.stringify((keys[prop] ?? []).map(({ t, v }) => [t, v]));
 
+/** Whether both layers are clips of one row, or pieces of a cut clip, and `layer` has no keyframes of its own. */
+const movesWith = (layer: Layer, other: Layer, prop: string): boolean =>
+  (layer.row === other.row || isPiece(layer, other)) &&
+  (!Anim.hasKeys(layer, prop) || keyframesOf(layer, prop) === keyframesOf(other, prop));
+
 /**
  * The values of one property that a drag changes on several layers. Clips that are visible at the playhead get
  * keyframes there. Clips that aren't visible get no keyframes: they stay unchanged if they are animated, and otherwise
  * get the new value for their whole duration.
  *
- * The drawings of one row are an animation that is drawn frame by frame. So if one of the dragged drawings is visible,
- * the others in its row count as visible too. The same applies to the pieces of a cut clip that have the same
- * keyframes.
+ * Clips of one row may be an animation that is drawn or photographed frame by frame, and has to move as one thing. So if
+ * one of them is visible, those without keyframes of their own count as visible too.
  */
 export class DraggedValues {
   /** The layers that the drag changes. */
@@ -27,12 +31,7 @@ export class DraggedValues {
     readonly prop: string,
   ) {
     const shown = dragged.filter((layer) => isShown(layer, App.state.time));
-    const areDrawingsOfRow = (layer: Layer, other: Layer) =>
-      layer.type === "drawing" && other.type === "drawing" && layer.row === other.row;
-    const areAlikePieces = (layer: Layer, other: Layer) =>
-      isPiece(layer, other) && keyframesOf(layer, prop) === keyframesOf(other, prop);
-    const isSeen = (layer: Layer) =>
-      shown.some((other) => areDrawingsOfRow(layer, other) || areAlikePieces(layer, other));
+    const isSeen = (layer: Layer) => shown.some((other) => layer === other || movesWith(layer, other, prop));
     this.#withoutKeys = new Set(dragged.filter((layer) => !isSeen(layer)));
     this.layers = dragged.filter((layer) => !this.#withoutKeys.has(layer) || !Anim.hasKeys(layer, prop));
   }

@@ -1,11 +1,11 @@
 import { App } from "../../../core/app";
 import type { CommandDef } from "../../../core/defs";
 import { commands, menus } from "../../../core/registry";
-import { shownClip } from "../../../model/moment";
 import { type Action, pickedKind } from "../../../shell/commands/targets";
 import { escapeHandlers } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
 import { PixelSel } from "../selection-api";
+import { isSelectionShownOn } from "./pieces/follow";
 import { NOT_SHOWN, supported } from "./target";
 import { canPath } from "./tools/from-path";
 import { SELECTION_TOOLS } from "./tools/options";
@@ -20,15 +20,8 @@ const hasSelection = () => PixelSel.has();
  */
 const actsOnPixels = (action: Action) =>
   App.state.selectedKeys.length === 0 && pickedKind(action)?.id !== "list-entry";
-/**
- * Whether the selected pixels belong to a selected layer. In an animation that is drawn frame by frame, the selected
- * pixels belong to all drawings, so the drawing that is shown now may be selected instead.
- */
-function arePixelsOnSelectedLayer(): boolean {
-  const layer = PixelSel.layer();
-  const { selection } = App.state;
-  return layer !== null && (selection.includes(layer.id) || selection.includes(shownClip(layer)?.id ?? ""));
-}
+const arePixelsOnSelectedLayer = () =>
+  App.getSelectedLayers().some((layer) => layer === PixelSel.layer() || isSelectionShownOn(layer));
 const otherLayerSelected = () => App.state.selection.length > 0 && !arePixelsOnSelectedLayer();
 const isClipboardFilled = () => PixelSel.clipboard() !== null;
 
