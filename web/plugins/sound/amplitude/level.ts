@@ -77,6 +77,23 @@ function drawnPath(innerComp: string, outerComp: string): Layer[] | null {
 }
 
 /**
+ * If a clip was cut, each part shows its own copy of a sound, but both may show the same character. Returns the copy of
+ * the sound that lies beside or around the character in the frame that is being drawn, or else the sound itself.
+ *
+ * `follower`: the layer that moves with the loudness of the sound, or the id of its composition.
+ */
+function copyAround(sound: FoundLayer, follower: Layer | string): FoundLayer {
+  const from = compIdOf(follower);
+  if (!from || from === sound.home.comp.id || drawnPath(from, sound.home.comp.id)) return sound;
+  for (const { id } of layersBeingDrawn().toReversed()) {
+    const home = findLayer(id)?.home;
+    const layer = home?.layers.find((one) => isCounterpart(one, sound.layer));
+    if (layer) return { layer, home: home! };
+  }
+  return sound;
+}
+
+/**
  * Returns the loudness that a layer stores for time `t`, from 0 to 1. Values between two frames are interpolated, so
  * that they change smoothly.
  */
@@ -190,8 +207,9 @@ export const levels = {
 
   valueAt(amplitude, t, follower) {
     const id = typeof amplitude === "string" ? amplitude : amplitude?.id;
-    const found = id ? findLayer(id) : null;
-    if (!found || !isAmplitude(found.layer)) return 0;
+    const known = id ? findLayer(id) : null;
+    if (!known || !isAmplitude(known.layer)) return 0;
+    const found = follower ? copyAround(known, follower) : known;
     const { comp, layers } = found.home;
     const time = follower ? timeFor(follower, comp.id, t) : t;
     // `amplitude` may be the id of a clip that was later cut into several clips. Use the clip that is active at this
