@@ -1,9 +1,9 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { defaultComp, willChangeHidden } from "../comp";
-import { namedBy, passRefsOn, remapRefs } from "../refs";
+import { passRefsOn, remapRefs } from "../refs";
 import { Project } from "./api";
-import { counterpartIn, isSeen, type Span } from "./cut-comps";
+import { isSeen, type Span } from "./cut-comps";
 import { hostedComp } from "./nesting";
 import { ceilToFrame, floorToFrame } from "./timing";
 import { compIn, timeInside } from "./within";
@@ -87,43 +87,6 @@ export function ownCompWithReferences(layer: Layer, hiddenAround?: readonly Comp
   const followers = outside.filter((one) => !Project.compUses(hostedComp(one) ?? "", id));
   passRefsOn(copies, { instead: true, among: new Set(followers) });
   return own;
-}
-
-/** Whether the layer shows a character with motions, such as walking, and other visible clips show it too. */
-function sharesMotions(layer: Layer): boolean {
-  const data = Project.getCompData(cutInside(layer));
-  return (
-    data?.layers.some((one) => namedBy(one, "block").size > 0) === true &&
-    Project.allLayers().some((other) => other !== layer && hostedComp(other) === data.comp.id)
-  );
-}
-
-/**
- * Call this after layers were restored from a hidden copy of their composition. `originals` are the same layers there.
- *
- * Only one of the clips that show a character can store its motions, such as walking. So each restored clip that shows
- * a character with motions gets its own copy of the character. Otherwise it would have no bars for these motions.
- */
-export function ownMotions(restored: readonly Layer[], originals: readonly Layer[]): void {
-  for (const [i, layer] of restored.entries()) {
-    const source = compIn(originals[i]!);
-    if (source?.comp.hidden) ownMotions(compIn(layer)!.layers, source.layers);
-    else if (sharesMotions(layer)) ownCompWithReferences(layer);
-  }
-}
-
-/**
- * Call this after a clip was cut into two parts, which show the compositions `first` and `second`. A character may be
- * needed in both, for example because its hat is visible in both. If it has motions, the second part then gets its own
- * copy of the character, so that it can store them too.
- */
-export function separateMotions(first: CompData | null, second: CompData | null): void {
-  for (const layer of second?.layers ?? []) {
-    const same = counterpartIn(first?.layers ?? [], layer);
-    if (!same) continue;
-    if (hostedComp(same) !== hostedComp(layer)) separateMotions(compIn(same), compIn(layer));
-    else if (sharesMotions(layer)) ownCompWithReferences(layer);
-  }
 }
 
 /**

@@ -29,7 +29,6 @@ import {
 } from "./cut-comps";
 import { rememberPlaces } from "./leaving";
 import { compsWithin, hostedComp } from "./nesting";
-import { ownMotions } from "./own-comps";
 import { ceilToFrame, floorToFrame } from "./timing";
 import { compIn, timeInside } from "./within";
 
@@ -209,7 +208,6 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
     insert(copy, original, data, whole);
   }
   placeOrphans(copies, originals, data, whole);
-  if (!data.comp.hidden) ownMotions(copies, originals);
 }
 
 /**

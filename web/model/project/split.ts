@@ -18,7 +18,7 @@ import {
   type Span,
 } from "./cut-comps";
 import { changedStructure } from "./layers";
-import { cutInside, keepWhole, ownComp, ownCompWithReferences, separateMotions } from "./own-comps";
+import { cutInside, keepWhole, ownComp, ownCompWithReferences } from "./own-comps";
 import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
 import { compIn, timeInside } from "./within";
 
@@ -131,7 +131,6 @@ export const splitting = {
     if (inner) {
       keepAfterCut(Project.getCompData(second.data.compId), second.srcOffset, whole);
       keepBeforeCut(ownCompWithReferences(layer), second.srcOffset, whole);
-      separateMotions(compIn(layer), compIn(second));
       App.emit("comps:changed");
     }
     if (options.newRow) Tracks.moveToNewRow([second], layer.row ?? null);

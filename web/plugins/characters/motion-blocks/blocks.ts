@@ -4,7 +4,9 @@ import { util } from "../../../core/util";
 import { Renderer } from "../../../engine/renderer/api";
 import { Anim } from "../../../model/anim/api";
 import { allowedTime, moveKeys, withTimesBefore } from "../../../model/anim/moving";
+import { originOf } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
+import { hostedComp } from "../../../model/project/nesting";
 import { compIn, timeAround, walkWithin } from "../../../model/project/within";
 import {
   type BlockRowItem,
@@ -77,17 +79,30 @@ function startOf(
   return t0 + (offsets[offsets.length >> 1] ?? 0);
 }
 
+/** A clip that shows a character with motions, and the layers that contain this clip, the outermost first. */
+interface PlacedClip {
+  clip: Layer;
+  through: readonly Layer[];
+}
+
 /**
- * Finds the layers that are nested in `layer`, at any depth. The result contains `layer` itself and each nested layer
- * by its id, with the list of layers that contain it, the outermost first.
+ * If a scene was cut, both parts may contain a clip with the same character, but only one of these clips stores its
+ * motions. Returns a key that both have in common.
  */
-function pathsInto(layer: Layer): Map<string, readonly Layer[]> {
-  const paths = new Map<string, readonly Layer[]>();
-  walkWithin<readonly Layer[]>({ layers: [layer], t: 0 }, [], (inner, _, through) => {
-    if (!paths.has(inner.id)) paths.set(inner.id, through);
-    return [...through, inner];
+const figureKey = (clip: Layer): string => `${originOf(clip)} ${hostedComp(clip)}`;
+
+/**
+ * Finds the layers that are nested in `layer`, at any depth, and `layer` itself. The keys are their ids, and for clips
+ * that show a composition also the results of `figureKey`.
+ */
+function clipsWithin(layer: Layer): Map<string, PlacedClip> {
+  const found = new Map<string, PlacedClip>();
+  walkWithin<readonly Layer[]>({ layers: [layer], t: 0 }, [], (clip, _, through) => {
+    for (const key of hostedComp(clip) ? [clip.id, figureKey(clip)] : [clip.id])
+      if (!found.has(key)) found.set(key, { clip, through });
+    return [...through, clip];
   });
-  return paths;
+  return found;
 }
 
 /**
@@ -233,14 +248,14 @@ export const blocks = {
     ),
 
   forRow(layer, index = MotionBlocks.index()) {
-    const paths = pathsInto(layer);
+    const clips = clipsWithin(layer);
     const { fps } = App.project.comp;
     const items = MotionBlocks.all().flatMap(({ owner, blk: motion }) => {
       const span = index[motion.id];
-      const path = paths.get(owner.id);
+      const placed = clips.get(owner.id) ?? clips.get(figureKey(owner));
       const here = span?.lids.has(layer.id);
-      if (!span || !(here || path)) return [];
-      const through = here ? [] : pathToKeys(owner, span, path!);
+      if (!span || !(here || placed)) return [];
+      const through = here ? [] : pathToKeys(placed!.clip, span, placed!.through);
       const [start, end] = [timeAround(through, span.min, fps), timeAround(through, span.max, fps)];
       return [{ owner, blk: motion, t0: start, t1: end, off: start - span.min, tier: 0 }];
     });

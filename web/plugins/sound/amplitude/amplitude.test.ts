@@ -7,8 +7,9 @@ import { Renderer } from "../../../engine/renderer/api";
 import { LevelGatherer } from "../../../engine/sound/levels";
 import { Anim } from "../../../model/anim/api";
 import { Inplace } from "../../../model/inplace/api";
-import { piecesOf } from "../../../model/pieces";
+import { pieceAt, piecesOf } from "../../../model/pieces";
 import { documentUpgrades, Project, reframed } from "../../../model/project/api";
+import { compIn } from "../../../model/project/within";
 import { clip, toast } from "../../../model/test-kit";
 import { shiftFrom } from "../../../model/tracks/shift";
 import { UI } from "../../../ui/api";
@@ -285,6 +286,26 @@ test("a clip that grows with a sound inside it follows what is heard through it,
   expect(before).toEqual([before[0], before[0]]);
   Project.split(hosts[1]!, 12);
   expect(Amplitude.valueAt(sound.id, 5, hosts[0]!)).toBe(before[0]);
+});
+
+test("a mouth inside a character's composition hears the voice beside the character, also after the scene is cut", () => {
+  const [scene, face] = [Project.createComp({ duration: 6 }), Project.createComp({ duration: 6 })];
+  const mouth = Project.withComp(face, () => clip({ type: "solid", dur: 6 }));
+  const sound = Project.withComp(scene, () => {
+    clip({ type: "comp", start: 3, dur: 3, data: { compId: face } });
+    return amplitude(Array.from({ length: 180 }, (_, i) => 50 + i));
+  });
+  const host = clip({ type: "comp", start: 0, dur: 6, data: { compId: scene } });
+  const heard = () => {
+    const part = pieceAt(host, 4);
+    const character = compIn(part)!.layers.find(({ type }) => type === "comp")!;
+    const level = () => Amplitude.valueAt(sound.id, 1, mouth);
+    return Renderer.nest(part, part.data.compId!, () => Renderer.nest(character, face, level));
+  };
+  const before = heard();
+  expect(before).toBeCloseTo((50 + 4 * 30) / 255);
+  Project.split(host, 2);
+  expect(heard()).toBe(before);
 });
 
 test("a mouth in one composition goes on following a sound in another one when that is cut", () => {
