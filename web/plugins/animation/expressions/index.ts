@@ -39,7 +39,7 @@ const members: ExprApi = {
   isClear(layer, prop) {
     const home = Project.getCompData(Project.compIdOf(layer));
     const expression = layer.expr?.[prop];
-    return !home || !expression || isClear(expression, home);
+    return !home || !expression || isClear(expression, home, layer);
   },
   error: (layer, prop) => (Expr.isOn(layer, prop) ? errorOf(layer.id, prop) : null),
   open,

@@ -85,7 +85,11 @@ test("a figure that was finished without its leader keeps still while the user w
 
 test("a text that another program would understand differently is known", () => {
   const isTextClear = () =>
-    isClear(App.getLayer(follower.id)!.expr!.rotation!, App.project.comps.get(App.project.openId)!);
+    isClear(
+      App.getLayer(follower.id)!.expr!.rotation!,
+      App.project.comps.get(App.project.openId)!,
+      App.getLayer(follower.id)!,
+    );
   enter("thisComp.layer('A').rotation");
   expect(isTextClear()).toBe(true);
   addOnTop({ name: "A" });
@@ -149,7 +153,7 @@ const tie = (parent: Layer, ...layers: Layer[]) =>
     for (const { id } of layers) App.getLayer(id)!.parent = parent.id;
   });
 
-test("a deleted layer isn't replaced by that of another character, but by a new one that is tied to its own", () => {
+test("a deleted layer isn't replaced by that of another character, but by a new one", () => {
   enter("thisComp.layer('A').rotation");
   const alike = edit(() => Project.duplicate(App.getLayer(follower.id)!));
   const [copy] = edit(() => Project.duplicateAll([follower, one].map(({ id }) => App.getLayer(id)!))) as [
@@ -158,10 +162,7 @@ test("a deleted layer isn't replaced by that of another character, but by a new 
   ];
   edit(() => Project.removeLayers([one.id]));
   expect([rotationOf(follower), rotationOf(copy)]).toEqual(['Error: Không tìm thấy lớp "A"', 1]);
-  const better = addOnTop({ name: "A", rotation: 7 });
-  const missing = 'Error: Không tìm thấy lớp "A"';
-  expect([follower, alike, copy].map((layer) => rotationOf(layer))).toEqual([missing, missing, 1]);
-  tie(follower, better, alike);
+  addOnTop({ name: "A", rotation: 7 });
   expect([follower, alike, copy].map((layer) => rotationOf(layer))).toEqual([7, 7, 1]);
 });
 
@@ -183,13 +184,8 @@ test("of two figures in one boat, each goes on with its own head", () => {
   for (const part of [follower, eye]) enter("thisComp.layer('Đầu').rotation", part);
   edit(() => void (App.getLayer(trunk.id)!.parent = boat.id));
   edit(() => Project.duplicateAll([trunk, head, eye].map(({ id }) => App.getLayer(id)!)));
+  addOnTop({ name: "Đầu", rotation: 7 });
   edit(() => Project.removeLayers([head.id]));
-  expect([follower, eye].map((part) => rotationOf(part))).toEqual(
-    Array(2).fill('Error: Không tìm thấy lớp "Đầu"'),
-  );
-  const better = addOnTop({ rotation: 7, parent: trunk.id });
-  edit(() => void (App.getLayer(eye.id)!.parent = better.id));
-  edit(() => void (App.getLayer(better.id)!.name = "Đầu"));
   expect(rotationOf(eye)).toBe(7);
 });
 
@@ -333,8 +329,7 @@ test("the next recording replaces a sound in a cut scene, not what the cut has k
   inside(() => void sound(51));
   dragEdges(scene, 0, 7);
   const mouth = compOf(scene).layers.find(({ name }) => name === "Miệng")!;
-  // The other part of the scene still has the old sound, so it isn't clear which one the layer outside would follow.
-  expect([rotationOf(follower), rotationOf(mouth)]).toEqual([NO_SOUND, 20]);
+  expect([rotationOf(follower), rotationOf(mouth)]).toEqual([20, 20]);
 });
 
 const VOICE = "amplitude('Giọng') * 100";

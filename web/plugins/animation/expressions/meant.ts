@@ -13,11 +13,9 @@ import { Project } from "../../../model/project/api";
 import { amplitudeByNameOrNumber, compByName, layerByNameOrNumber } from "./environment/names";
 import { callText, type NameOrNumber, type NamingCall, namingCalls } from "./naming-calls";
 import {
-  type LayersBefore,
   type LostCall,
-  lostName,
+  type NamesBefore,
   noteLostCalls,
-  noteReplacements,
   type Reference,
   replaceDeletedLayers,
 } from "./successors";
@@ -56,19 +54,21 @@ const layerInCall = (
 /** The meaning of one expression: the layers and compositions to which its names and numbers refer. */
 class ExpressionMeaning {
   readonly #calls: readonly NamingCall[];
-  readonly references: Reference[];
+  readonly references: readonly Reference[];
 
   constructor(
     private readonly expression: LayerExpression,
     /** The composition that contains the layer with the expression. */
     private readonly ownComp: CompData,
+    follower: Layer,
   ) {
     this.#calls = namingCalls(expression.text ?? "");
-    this.references = this.#calls.map((call) =>
-      call.kind === "comp"
+    this.references = this.#calls.map((call) => ({
+      follower,
+      ...(call.kind === "comp"
         ? { id: this.#compNamed(String(call.nameOrNumber))?.comp.id }
-        : this.#referenceOf(call),
-    );
+        : this.#referenceOf(call)),
+    }));
   }
 
   #compNamed(name: string): CompData | undefined {
@@ -86,7 +86,7 @@ class ExpressionMeaning {
    * layer has replaced a deleted one, and the user brings the deleted one back, the call refers to the original layer
    * again.
    */
-  #referenceOf(call: NamingCall): Reference {
+  #referenceOf(call: NamingCall): Omit<Reference, "follower"> {
     const text = callText(call.kind, call.nameOrNumber, call.inComp);
     const id = this.expression.layers?.[text];
     const deleted = this.expression.deleted?.[text];
@@ -95,17 +95,15 @@ class ExpressionMeaning {
     return id === undefined ? { id: layerInCall(call, home?.layers ?? [])?.id } : { id, deleted };
   }
 
-  /**
-   * Returns the calls that name a deleted layer. `follower` is the layer with the expression. `follow` makes a call
-   * refer to another layer instead.
-   */
-  lostCalls(follower: Layer): LostCall[] {
+  /** Returns the calls that name a deleted layer. */
+  lostCalls(): LostCall[] {
+    const { ownComp } = this;
     return this.#calls.flatMap((call, i) => {
       const { id } = this.references[i]!;
       const home = this.#searchedComp(call);
       if (call.kind === "comp" || id === undefined || homeOfLayer(id, home)) return [];
-      const follow = (layer: Layer) => void (this.references[i] = { id: layer.id, deleted: id });
-      return [{ call, id, follower, searchedLayers: home?.layers ?? [], follow }];
+      const reference = this.references[i] as LostCall["reference"];
+      return [{ call, reference, ownComp, searchedLayers: home?.layers ?? [] }];
     });
   }
 
@@ -191,50 +189,43 @@ class ExpressionMeaning {
 const namesSomething = ({ text, layers, comps }: LayerExpression): boolean =>
   Boolean(layers || comps || (text && namingCalls(text).length));
 
-/** Calls `use` with the meaning of each expression that names layers or compositions. */
-function eachMeaning(use: (meaning: ExpressionMeaning, layer: Layer) => void): void {
-  for (const home of Project.allComps()) {
-    for (const layer of home.layers) {
-      for (const expression of Object.values(layer.expr ?? {}).filter(namesSomething))
-        use(new ExpressionMeaning(expression, home), layer);
-    }
-  }
-}
+/** Returns the meanings of all expressions that name layers or compositions. */
+const allMeanings = (): ExpressionMeaning[] =>
+  Project.allComps().flatMap((home) =>
+    home.layers.flatMap((layer) =>
+      Object.values(layer.expr ?? {})
+        .filter(namesSomething)
+        .map((expression) => new ExpressionMeaning(expression, home, layer)),
+    ),
+  );
 
 awaitedNames.add({
   id: "expressions",
-  names() {
-    const names: string[] = [];
-    eachMeaning((meaning, layer) => {
-      names.push(...meaning.lostCalls(layer).flatMap((lost) => lostName(lost) ?? []));
-    });
-    return names;
-  },
+  names: () =>
+    allMeanings()
+      .flatMap((meaning) => meaning.lostCalls())
+      .flatMap(({ call: { nameOrNumber } }) => (typeof nameOrNumber === "string" ? nameOrNumber : [])),
 });
 
 /**
  * Stores with each expression the ids of the layers and compositions that it names. If these were renamed or
  * renumbered, updates the expression's text.
  *
- * `before`: the layers before an edit. If the edit has deleted layers that expressions name, other layers may replace
- * them there. Without `before`, nothing was edited and no layer is replaced.
+ * `before`: the names of all layers before an edit. If the edit has deleted layers that expressions name, other layers may
+ * replace them there. Without `before`, nothing was edited and no layer is replaced.
  */
-export function storeMeanings(before?: LayersBefore): void {
-  const meanings: ExpressionMeaning[] = [];
-  const lostCalls: LostCall[] = [];
-  eachMeaning((meaning, layer) => {
-    meanings.push(meaning);
-    lostCalls.push(...meaning.lostCalls(layer));
-  });
-  if (before) replaceDeletedLayers(lostCalls, before);
-  else noteLostCalls(lostCalls);
-  noteReplacements(meanings.flatMap(({ references }) => references));
+export function storeMeanings(before?: NamesBefore): void {
+  const meanings = allMeanings();
+  const lostCalls = meanings.flatMap((meaning) => meaning.lostCalls());
+  const references = lostCalls.length ? meanings.flatMap((meaning) => meaning.references) : [];
+  if (before) replaceDeletedLayers(lostCalls, references, before);
+  else noteLostCalls(lostCalls, references);
   for (const meaning of meanings) meaning.store();
 }
 
 /** Whether other programs, which get only the text of an expression and not the stored ids, find the right layers. */
-export function isClear(expression: LayerExpression, home: CompData): boolean {
-  return !namesSomething(expression) || new ExpressionMeaning(expression, home).isClear();
+export function isClear(expression: LayerExpression, home: CompData, layer: Layer): boolean {
+  return !namesSomething(expression) || new ExpressionMeaning(expression, home, layer).isClear();
 }
 
 /**

@@ -4,7 +4,7 @@ import { commitWorks } from "../../../model/history/api";
 import { type RefVisitor, refs } from "../../../model/refs";
 import { storeMeanings } from "./meant";
 import { hasNumber } from "./naming-calls";
-import { noteLayers } from "./successors";
+import { noteNames } from "./successors";
 
 /**
  * An expression stores an id for each of its calls that name a layer or composition. Returns a copy of these `ids` in
@@ -50,6 +50,6 @@ commitWorks.add({
   id: "expressions",
   order: 98,
   finish: () => storeMeanings(),
-  begin: noteLayers,
+  begin: noteNames,
   run: storeMeanings,
 });

@@ -83,6 +83,29 @@ test.each<[string, () => Layer[], string]>([
     "7",
   ],
   [
+    "although the other arm of the figure has the same name",
+    () => {
+      const trunk = add("Thân");
+      const arms = [1, 2].map((rotation) => add("Tay", { rotation, parent: trunk.id }));
+      const glove = add("Găng", { parent: trunk.id, ...following("thisComp.layer('Tay').rotation") });
+      const better = add("Tay", { rotation: 7 });
+      remove(arms[1]!);
+      change(better, { parent: trunk.id });
+      return [glove];
+    },
+    "7",
+  ],
+  [
+    "or with the older recording, if the newer one is deleted",
+    () => {
+      voice(51);
+      const [newer, jaw] = [voice(255), mouth()];
+      remove(newer);
+      return [jaw];
+    },
+    "20",
+  ],
+  [
     "with a matte",
     () => {
       const { head, eye } = figure(1);
@@ -155,14 +178,13 @@ test.each<[string, () => Layer[], string]>([
     "7",
   ],
   [
-    "on a new trunk, as soon as the follower is tied to this trunk",
+    "on a new trunk",
     () => {
       const { trunk, head, eye } = figure(1);
       const better = add("Thân");
       add("Đầu", { rotation: 7, parent: better.id });
       remove(head);
       remove(trunk);
-      expect(rotations(eye)).toBe("-");
       change(eye, { parent: better.id });
       return [eye];
     },
@@ -192,27 +214,12 @@ test.each<[string, () => Layer[], string]>([
     "11 -",
   ],
   [
-    "but not the one of another figure, which was finished without a head long ago",
+    "also if the old one was deleted long ago, and another figure has one",
     () => {
       const [one, other] = [figure(1), figure(2)];
       remove(one.head);
       reopen();
-      const better = add("Đầu", { rotation: 7 });
-      change(better, { parent: other.trunk.id });
-      remove(other.head);
-      return [one.eye, other.eye];
-    },
-    "- 7",
-  ],
-  [
-    "that is tied to the figure, also if the old one was deleted long ago and another figure has one",
-    () => {
-      const [one, other] = [figure(1), figure(2)];
-      remove(one.head);
-      reopen();
-      const better = add("Đầu", { rotation: 7 });
-      expect(rotations(one.eye)).toBe("-");
-      change(better, { parent: one.trunk.id });
+      add("Đầu", { rotation: 7 });
       return [one.eye, other.eye];
     },
     "7 2",
@@ -293,9 +300,10 @@ test.each<[string, () => Layer[], string]>([
     "20 50",
   ],
   [
-    "that is recorded after the old voice was deleted, but not with older music",
+    "that is recorded after the old voice was deleted, but not with music that something else follows",
     () => {
       voice(128);
+      mouth();
       const [lan, lansMouth] = [voice(255), mouth()];
       remove(lan);
       expect(rotations(lansMouth)).toBe("-");
@@ -305,31 +313,17 @@ test.each<[string, () => Layer[], string]>([
     "20",
   ],
   [
-    "but not with newer music that something uses, even if that is deleted later",
-    () => {
-      const [lan, lansMouth] = [voice(255), mouth()];
-      const [music, lamp] = [voice(128), mouth()];
-      remove(lan);
-      remove(lamp);
-      change(music, { name: "Nhạc" });
-      edit(() => Project.split(App.getLayer(music.id)!, 1));
-      return [lansMouth];
-    },
-    "-",
-  ],
-  [
-    "for each deleted voice, first for the one that was deleted last",
+    "for each deleted voice",
     () => {
       const [lan, lansMouth] = [voice(255), mouth()];
       const [minh, minhsMouth] = [voice(128), mouth()];
       remove(minh);
       remove(lan);
       voice(51);
-      expect(rotations(lansMouth, minhsMouth)).toBe("20 -");
       voice(102);
       return [lansMouth, minhsMouth];
     },
-    "20 40",
+    "40 20",
   ],
 ])("an expression goes on with a new layer %s", (_, replace, expected) => {
   const layers = replace();
@@ -361,7 +355,7 @@ test.each([false, true])(
 test.each<[string, (carrier: Layer) => Partial<Layer>]>([
   ["parents", ({ id }) => ({ parent: id })],
   ["skeletons", ({ id }) => ({ bone: { s: id, b: "head" } })],
-])("of two figures with %s, each waits until a new head is tied to it", (_, tiedTo) => {
+])("of two figures with %s, each goes on with its own new head", (_, tiedTo) => {
   const carriers = [1, 2].map(() => add("Người", { type: "skeleton" }));
   const heads = carriers.map((carrier) => add("Đầu", tiedTo(carrier)));
   const eyes = carriers.map((carrier) => add("Mắt", tiedTo(carrier)));
@@ -369,18 +363,14 @@ test.each<[string, (carrier: Layer) => Partial<Layer>]>([
     change(eye, { expr: { rotation: { on: true, text: HEAD, layers: { 'layer("Đầu")': heads[i]!.id } } } });
   const seen = () => eyes.map(({ id }) => App.getLayer(id)!.expr!.rotation!.layers!['layer("Đầu")']);
   const old = heads.map(({ id }) => id);
-  expect(seen()).toEqual(old);
   remove(heads[0]!);
+  expect(seen()).toEqual(old);
   const better = add("Đầu");
-  expect(seen()).toEqual(old);
-  remove(heads[1]!);
-  expect(seen()).toEqual(old);
-  change(better, tiedTo(carriers[1]!));
-  expect(seen()).toEqual([old[0], better.id]);
+  change(better, tiedTo(carriers[0]!));
+  expect(seen()).toEqual([better.id, old[1]]);
   const last = add("Đầu");
-  expect(seen()).toEqual([old[0], better.id]);
-  change(last, tiedTo(carriers[0]!));
-  expect(seen()).toEqual([last.id, better.id]);
+  remove(heads[1]!);
+  expect(seen()).toEqual([better.id, last.id]);
 });
 
 test("a layer that gets back its own head by undo loses the other one", () => {

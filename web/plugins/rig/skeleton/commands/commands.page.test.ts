@@ -3,7 +3,6 @@ import { App } from "../../../../core/app";
 import type { Layer } from "../../../../core/records";
 import { Skeleton } from "../../skeleton-api";
 import { figure, picture, round, shapes, toast, turn, worldOf } from "../test-kit";
-import { isHead } from "./names";
 
 const { Project, Anim, History } = App;
 const said = () => toast.mock.lastCall?.[0];
@@ -44,21 +43,6 @@ test.each([
   ["tờ giấy trái", null],
 ])("«%s» names the bone %s", (name, bone) => {
   expect(Skeleton.nameToBone(name)).toBe(bone);
-});
-
-test.each([
-  ["Đầu", true],
-  ["Lan - Đầu", true],
-  ["girl_head", true],
-  ["Khuôn mặt", true],
-  ["Đầu tóc", true],
-  ["Đầu đội mũ", true],
-  ["Mũ đội đầu", false],
-  ["Khăn quàng cổ", false],
-  ["Tóc", false],
-  ["Đầu gối trái", false],
-])("whether «%s» is a head: %s", (name, expected) => {
-  expect(isHead(name)).toBe(expected);
 });
 
 test("layers and groups find their bones by name, once; the rest is left alone", () => {

@@ -6,11 +6,12 @@ import { Skeleton } from "../../skeleton-api";
 import { groupsOf } from "../binding/groups";
 import { attachedTo, skeletonsOf } from "../figure/active";
 import { isSkel } from "../figure/find";
-import { isHead } from "./names";
+import { isWorn } from "./names";
 
 const NO_NAMES =
   'Không có lớp / hình nào có tên bộ phận (vd "tay trái", "đầu", "đùi phải", "cẳng chân trái").';
 const MAX_SHOWN_LAYERS = 3;
+const MIN_BONES_OF_FIGURE = 3;
 
 const namesIn = (layer: Layer): string[] => [layer, ...groupsOf(layer)].map(({ name }) => name);
 
@@ -20,12 +21,15 @@ const bonesIn = (names: readonly string[]): string[] =>
 const bonesNamedBy = (layer: Layer): string[] => bonesIn(namesIn(layer));
 
 /**
- * Whether the layers are a figure of their own, not just clothes or single parts for another one. A figure has a head
- * and a trunk. A shirt counts as a trunk, because some figures have no other picture there.
+ * Whether the layers are a figure of their own: their names mean several bones, among them the trunk. If all
+ * of them are clothes, they are meant for another figure.
  */
 function isFigure(layers: readonly Layer[]): boolean {
-  const names = layers.flatMap(namesIn);
-  return names.some(isHead) && bonesIn(names).some((bone) => bone === "chest" || bone === "hips");
+  const names = layers.flatMap(namesIn).filter((name) => Skeleton.nameToBone(name));
+  const bones = new Set(bonesIn(names));
+  return (
+    bones.size >= MIN_BONES_OF_FIGURE && (bones.has("chest") || bones.has("hips")) && !names.every(isWorn)
+  );
 }
 
 /**

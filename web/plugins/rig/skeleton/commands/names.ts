@@ -52,10 +52,11 @@ const MISLEADING_NAMES = [
   "áo mưa",
 ];
 
-const HEAD_WORDS = ["đầu", "mặt", "head", "face"];
-
-/** Words for hair, clothes and other things on a body. Their names may contain «đầu» (head), such as «Mũ đội đầu». */
-const WORN_WORDS = ["tóc", "mũ", "nón", "khăn", "băng", "kính", "áo", "quần"];
+/** Hair, clothes and other things on a body. Their names may contain a body part, such as «Bao tay» (glove). */
+const WORN_THINGS = [
+  ...["áo", "tay áo", "cổ áo", "quần", "giày", "giầy", "shoe", "găng", "bao tay", "tất", "vớ", "khăn"],
+  ...["mũ", "nón", "tóc", "hair", "băng", "kính", "vòng", "thắt lưng"],
+];
 
 /** The bone for each standard name of a body part. The names of limbs are given without their side. */
 const BONE_BY_PART_NAME: Readonly<Record<string, string>> = {
@@ -105,15 +106,15 @@ function byStandard(name: string): string | null {
 const ownName = (name: string): string => name.slice(name.lastIndexOf("/") + 1);
 
 /**
- * Whether the name means a head, not just something on it. Vietnamese names begin with the thing itself: «Đầu đội mũ»
- * is a head with a hat, «Mũ đội đầu» is a hat.
+ * Whether the name means something on a body, not a part of the body. Vietnamese names begin with the thing itself:
+ * «Giày trái» is a shoe, «Chân trái mang giày» is a leg with a shoe.
  */
-export function isHead(name: string): boolean {
-  if (naming.nameToBone(name) !== "head") return false;
+export function isWorn(name: string): boolean {
   const words = wordsOf(ownName(name));
-  const isOneOf = (known: readonly string[]) => (word: string) => known.some((one) => matchesWord(word, one));
-  const start = words.findIndex(isOneOf(HEAD_WORDS));
-  return start >= 0 && !words.slice(0, start).some(isOneOf(WORN_WORDS));
+  const start = words.findIndex((_, i) =>
+    WORN_THINGS.some((thing) => thing.split(" ").every((word, k) => matchesWord(words[i + k], word))),
+  );
+  return start >= 0 && !findEntry(words.slice(0, start), PARTS);
 }
 
 export const naming = {
