@@ -71,9 +71,8 @@ awaitedNames.add({
       .flatMap((layer) => {
         const { items, knownPictures = [] } = switchData(layer);
         const ids = new Set(items.map((item) => "layerId" in item && item.layerId));
-        return knownPictures.filter(({ id }) => !ids.has(id));
-      })
-      .flatMap(({ name, replacementName = name }) => [name, replacementName]),
+        return knownPictures.filter(({ id }) => !ids.has(id)).map(({ name }) => name);
+      }),
 });
 
 /** Updates the list of the layer's pictures. Returns whether it was outdated. */

@@ -4,22 +4,26 @@ import { type Choice, followPictures } from "./follow-pictures";
 
 /**
  * Selects the pictures r, a, o and e in turn, changes the pictures step by step, and returns what is selected
- * then. A step "+A" selects the picture A once more.
+ * then. A step "+A" selects the picture A once more. A step "A=o" gives it the name "o".
  */
 function selectedAfter(steps: string, nameOf = (letter: string) => letter): string {
   const letters = [...new Set(`raoe${steps}`)];
+  const names = new Map(letters.map((letter) => [letter, nameOf(letter)]));
   const picturesIn = (step: string) =>
-    [...step].map((letter) => ({ id: `L${letters.indexOf(letter)}`, name: nameOf(letter) }));
+    [...step].map((letter) => ({ id: `L${letters.indexOf(letter)}`, name: names.get(letter)! }));
   const choices: Choice[] = [0, 1, 2, 3].map((v) => ({ v }));
-  let [before, known] = ["raoe", picturesIn("raoe")];
+  let [present, before, known] = ["raoe", picturesIn("raoe"), picturesIn("raoe")];
   for (const step of steps.split(" ")) {
-    if (step.startsWith("+")) choices.push({ v: before.indexOf(step[1]!) });
-    else {
-      known = followPictures(choices, picturesIn(before), picturesIn(step), known);
-      before = step;
+    if (step.startsWith("+")) {
+      choices.push({ v: present.indexOf(step[1]!) });
+      continue;
     }
+    if (step[1] === "=") names.set(step[0]!, step[2]!);
+    else present = step;
+    known = followPictures(choices, before, picturesIn(present), known);
+    before = picturesIn(present);
   }
-  return choices.map(({ v }) => before[Number(v)]).join("");
+  return choices.map(({ v }) => present[Number(v)]).join("");
 }
 
 test.each([
@@ -34,11 +38,24 @@ test.each([
   ["new ones for all of them, which came together", "r  RAOE", "RAOE"],
   ["new ones for all of them, which came first", "raoeRAOE RAOE", "RAOE"],
   ["new ones that were put above the old ones, which were deleted then", "rRaAoe rRAoe RAoe", "RAoe"],
+  ["a new one above the old one, although an unused one lies below it", "rNaoe rNaAoe rNAoe", "rAoe"],
   [
     "new ones on top of the old ones, which were deleted from the top",
     "raoeRAOE raoRAOE raRAOE rRAOE RAOE",
     "RAOE",
   ],
+  [
+    "new ones in their order, which were put above the lowest old one",
+    "rRAOEaoe RAOEaoe RAOEoe RAOEe",
+    "RAOe",
+  ],
+  [
+    "new ones in their order, which were put above another old one",
+    "raRAOEoe aRAOEoe RAOEoe RAOEe RAOE",
+    "RAOE",
+  ],
+  ["new ones for all but the topmost one", "raoeE raoE raoOE raOE raAOE rAOE", "rAOO"],
+  ["new ones for all, drawn from the top down", "raoeE raoE raoOE raOE raAOE rAOE rRAOE RAOE", "RAOE"],
   ["the one before a deleted one that nothing replaces", "roe roie xroie", "rroe"],
   ["the one before a deleted one although a new one is added on top", "rao raoN", "raoo"],
   [
@@ -49,14 +66,14 @@ test.each([
   ["the one before the topmost one, although a new one was added on top for later", "raoeN raoN", "raoo"],
   ["a new one below an unused one, which lies on top", "raoeM raoeNM raoNM +M raoNMX", "raoNM"],
   [
-    "the one before the last old one, although an unused one is left",
+    "the one on top instead of the topmost old one when no old one is left",
     "raoN rRaoN RaoN RaAoN RAoN RAoeN RAoN RAN",
-    "RAAA",
+    "RAAN",
   ],
   ["a better new one each time, if the first is replaced too", "raAoe rAoe rABoe rBoe rBCoe rCoe", "rCoe"],
   ["the one before a deleted one if another lies between that and a new one", "raNoe raNe", "raNe"],
   ["the one before a deleted one if new ones lie further away", "NraMoe NrMoe NrMe NMe", "NMMe"],
-  ["the one before a deleted one also when that is deleted and replaced", "raoeNM rNMaoe rNMae rNMe", "rMMe"],
+  ["new ones in their order, which were put below the old ones", "raoeNM rNMaoe rNMae rNMe", "rNMe"],
   ["the next one if the first was deleted", "aoe", "aaoe"],
   ["the old one again, wherever it is pasted", "roe roea", "raoe"],
   ["the old one again, also after further changes", "roe roea roeaN roeaNM", "raoe"],
@@ -75,7 +92,12 @@ test.each([
   ["new ones with the same names that replaced the old ones in turn", "rao raoE raE raEO raOE", "raOE"],
   ["the old one again, and the new one for another that was deleted", "rao ra rao raoE", "raoE"],
   ["one with the old name, although another had taken its place", "raNoe rNoe rNoeA", "rAoe"],
-  ["the same if the other was deleted before", "raNoe rNoe roe roeA", "rAoe"],
+  ["one that gets the old name later", "raNoe rNoe rNoeM M=a", "rMoe"],
+  [
+    "one with the old name if the one that had taken its place was deleted before",
+    "raNoe rNoe roe roeA",
+    "rAoe",
+  ],
   ["a new one with the name of the old one still when another comes beside it", "roe rAoe rANoe", "rAoe"],
   ["the new one before a deleted one, whichever was deleted first", "rao ra raO", "raOO"],
   ["a new one with the same name, wherever it is put", "roe roeAN rAoeN roeAN", "rAoe"],
@@ -86,7 +108,11 @@ test.each([
   ],
   ["the original again if it is pasted", "raAoe rAoe rAoea", "raoe"],
   ["the original again if it is pasted after its replacement was deleted", "roe rBoe roe roea", "raoe"],
-  ["a new one with the name of the replacement that was deleted", "roe rBoe roe roeb", "rboe"],
+  [
+    "the one before a deleted one although a new one has the name of its replacement",
+    "roe rBoe roe roeb",
+    "rroe",
+  ],
   [
     "the one before a deleted one after all were drawn again",
     "aoeR RaoeA RAoeO RAOeE RAOE RAOEN RAEN",
@@ -95,8 +121,16 @@ test.each([
   ["the same if a new one comes only then", "aoeR RaoeA RAoeO RAOeE RAOE RAE RAEN RAENM", "RAAE"],
   ["the same for the topmost one", "aoeR RaoeA RAoeO RAOeE RAOE RAOEN RAON", "RAOO"],
   ["the same if a new one lies at the bottom", "aoeR RaoeA RAoeO RAOeE RAOE NRAOE NRAE", "RAAE"],
-  ["the same if that was deleted before the others were drawn again", "rao raoN RaoN RAoN RAON", "RAOO"],
-  ["the same after all were copied, and the originals deleted", "raoeRAOE RAOE RAE RAEN", "RAAE"],
+  [
+    "the one on top instead of one that was deleted before the others were drawn again",
+    "rao raoN RaoN RAoN RAON",
+    "RAON",
+  ],
+  [
+    "the one before a deleted one after all were copied, and the originals deleted",
+    "raoeRAOE RAOE RAE RAEN",
+    "RAAE",
+  ],
   [
     "the new one with its name although it is moved to the place of another deleted one",
     "ro roE rEo",

@@ -17,260 +17,186 @@ const indexIn = (pictures: Pictures, id: string | undefined): number =>
   pictures.findIndex((one) => one.id === id);
 const has = (pictures: Pictures, id: string | undefined): boolean => indexIn(pictures, id) >= 0;
 
-/**
- * Whether the picture has the name of the deleted one. If another picture had replaced the deleted one and was deleted
- * too, the name of that picture counts as well.
- */
-const isNamedLike = ({ name }: Picture, deleted: KnownPicture): boolean =>
-  name !== "" && (name === deleted.name || name === deleted.replacementName);
+/** Whether an older picture lies above the given one. Layers are numbered in the order in which they were created. */
+const isBelowOlder = ({ id }: Picture, pictures: Pictures): boolean =>
+  pictures.slice(indexIn(pictures, id) + 1).some((above) => Project.idNum(above.id) < Project.idNum(id));
 
 /**
- * Compares the pictures of a switch layer before and after an edit, and finds out which picture each keyframe must
- * select now. All lists are sorted from bottom to top.
+ * The pictures that keyframes may have selected, from bottom to top, including deleted ones. All other pictures are
+ * called new: the user has added them, and no keyframe has selected them yet.
  */
-class PictureComparison {
-  /**
-   * The pictures that keyframes may have selected. A new picture is only added when a keyframe selects it. A deleted
-   * picture stays at its old position: directly above the picture that was below it.
-   */
-  #knownPictures: KnownPicture[];
-  /** Whether the layer has only new pictures now, because the user has deleted all others. */
-  #areAllNew = false;
+class KnownPictures {
+  #list: KnownPicture[];
+  #present: Pictures = [];
+  /** Index of the present picture that is shown for each known one. */
+  #shown = new Map<KnownPicture, number>();
+  /** For each new picture that lies in the place of a deleted one: the deleted one. It has no replacement yet. */
+  #inPlaceOf = new Map<Picture, KnownPicture>();
 
-  constructor(
-    known: readonly KnownPicture[],
-    private readonly before: Pictures,
-    private readonly now: readonly PresentPicture[],
-  ) {
-    const nameBefore = (id: string | undefined) => before.find((one) => one.id === id)?.name;
-    const withNames = (one: KnownPicture): KnownPicture => {
-      const named = { ...one, name: nameBefore(one.id) ?? one.name };
-      const replacementName = has(now, one.replacedBy) ? undefined : nameBefore(one.replacedBy);
-      return replacementName === undefined ? named : { ...named, replacementName };
-    };
-    // If one picture has replaced several others, `known` contains it several times. Only one of these entries is
-    // kept.
-    const different = known.filter(({ id }, i) => indexIn(known, id) === i);
-    this.#knownPictures = different.map(withNames);
+  constructor(known: readonly KnownPicture[], present: Pictures) {
+    // If pictures were merged into one, `known` contains it several times.
+    this.#list = known.filter(({ id }, i) => indexIn(known, id) === i).map((one) => ({ ...one }));
+    this.#show(present);
   }
 
-  #isThere = ({ id }: Picture): boolean => has(this.now, id);
-  #isKnown = ({ id }: Picture): boolean => has(this.#knownPictures, id);
+  /** Returns the known picture that the given one is or replaces. */
+  #knownFor = ({ id }: Picture): KnownPicture | undefined =>
+    this.#list.find((one) => one.id === id) ?? this.#list.find(({ replacedBy }) => replacedBy === id);
+
+  /** Returns the index of the known picture or, if it was deleted, of its replacement. */
+  #indexOf = ({ id, replacedBy }: KnownPicture): number =>
+    Math.max(indexIn(this.#present, id), indexIn(this.#present, replacedBy));
 
   /**
-   * Returns the index in `pictures` of the picture that is visible if a keyframe selects `selected`. This is `selected`
-   * itself or, if it was deleted, its replacement, or else the nearest picture below it.
+   * Whether a new picture may replace a deleted one because it lies in its place. If it lies above all older pictures,
+   * the user may have added it for later. But if no old picture is left, the user has drawn all of them again.
    */
-  #indexShownFor(one: KnownPicture, pictures: Pictures): number {
-    const upToThis = this.#knownPictures.slice(0, this.#knownPictures.indexOf(one) + 1);
-    const ids = upToThis.reverse().flatMap(({ id, replacedBy }) => [id, replacedBy]);
-    const shown = ids.find((id) => has(pictures, id));
-    return Math.max(0, indexIn(pictures, shown));
-  }
+  #mayReplace = (picture: Picture, present: Pictures): boolean =>
+    isBelowOlder(picture, present) || !this.#list.some(({ id }) => has(present, id));
 
-  /**
-   * Adds a picture that a keyframe selects for the first time to `#knownPictures`, right below the known picture that
-   * lies above it.
-   */
-  #addToKnown({ id, name }: Picture): KnownPicture {
-    const above = this.before.slice(indexIn(this.before, id)).find(this.#isKnown);
-    const known = { id, name };
-    this.#knownPictures.splice(
-      above ? indexIn(this.#knownPictures, above.id) : this.#knownPictures.length,
-      0,
-      known,
-    );
-    return known;
-  }
-
-  /**
-   * Returns the picture that a keyframe selects. This may be a deleted picture, although the layer shows another one
-   * in its place.
-   */
-  selectedBy({ v, deletedPicture }: Choice): KnownPicture | undefined {
-    const deleted = this.#knownPictures.find(({ id }) => id === deletedPicture);
-    // `v` is then the index of the picture that is shown in place of the deleted one. If `v` is another index, the
-    // user has selected another picture since.
-    if (deleted && this.#indexShownFor(deleted, this.before) === v) return deleted;
-    const last = Math.max(0, this.before.length - 1);
-    const picture = this.before[util.clamp(Math.round(Number(v) || 0), 0, last)];
-    return picture && (this.#knownPictures.find(({ id }) => id === picture.id) ?? this.#addToKnown(picture));
-  }
-
-  /**
-   * If the user has changed the order of the pictures, each keyframe selects the picture that is now at the same
-   * position.
-   */
-  #reorder(): void {
-    // A picture that has replaced several others is listed several times in `before`, so it has no single old
-    // position.
-    const isListedOnce = ({ id }: Picture) => this.before.filter((one) => one.id === id).length === 1;
-    const stillThere = this.#knownPictures.filter((one) => this.#isThere(one) && isListedOnce(one));
-    const pictures = this.now.filter(({ id }) => has(stillThere, id)).map(({ id, name }) => ({ id, name }));
-    for (const [i, known] of stillThere.entries()) Object.assign(known, pictures[i]);
-  }
-
-  /**
-   * Sorts the known pictures in the order of the present ones, because a deleted picture may have returned at another
-   * position.
-   */
+  /** Sorts the known pictures like the present ones. Deleted ones stay above the picture that was below them. */
   #sort(): void {
-    const old = this.#knownPictures;
-    this.#knownPictures = old
-      .filter(this.#isThere)
-      .sort((a, b) => indexIn(this.now, a.id) - indexIn(this.now, b.id));
+    const old = this.#list;
+    const isThere = (one: KnownPicture) => this.#indexOf(one) >= 0;
+    this.#list = old.filter(isThere).sort((a, b) => this.#indexOf(a) - this.#indexOf(b));
     for (const [i, one] of old.entries())
-      if (!this.#isThere(one))
-        this.#knownPictures.splice(this.#knownPictures.indexOf(old[i - 1]!) + 1, 0, one);
+      if (!isThere(one)) this.#list.splice(this.#list.indexOf(old[i - 1]!) + 1, 0, one);
   }
 
   /**
-   * Returns the known picture with the same id. If the given picture is the replacement of a deleted one, returns the
-   * deleted one.
+   * Finds out which of the present pictures is shown for each known one. The place of a deleted picture is directly
+   * above the one that is shown for the known picture below it. If no new picture there may replace it, the lower one is
+   * shown for both.
    */
-  #knownPictureFor = ({ id }: Picture): KnownPicture | undefined =>
-    this.#knownPictures.find((one) => one.id === id) ??
-    this.#knownPictures.find(({ replacedBy }) => replacedBy === id);
+  #show(present: Pictures): void {
+    this.#present = present;
+    for (const one of this.#list) one.name = present.find(({ id }) => id === one.id)?.name ?? one.name;
+    this.#sort();
+    this.#shown.clear();
+    this.#inPlaceOf.clear();
+    let [last, shown] = [-1, 0];
+    for (const one of this.#list) {
+      const index = this.#indexOf(one);
+      const next = present[last + 1];
+      if (index >= 0) shown = last = index;
+      else if (next && !this.#knownFor(next)) {
+        last++;
+        this.#inPlaceOf.set(next, one);
+        if (this.#mayReplace(next, present)) shown = last;
+      }
+      this.#shown.set(one, shown);
+    }
+  }
+
+  /** Returns the known picture that a keyframe selects. A new picture becomes known when it is selected. */
+  selectedBy({ v, deletedPicture }: Choice): KnownPicture | undefined {
+    const deleted = this.#list.find(({ id }) => id === deletedPicture);
+    // If the index has changed, the user has selected another picture since.
+    if (deleted && this.#shown.get(deleted) === v) return deleted;
+    const index = util.clamp(Math.round(Number(v) || 0), 0, Math.max(0, this.#present.length - 1));
+    const picture = this.#present[index];
+    if (picture && !this.#knownFor(picture)) {
+      const replaced = this.#list.find((one) => this.#shown.get(one) === index);
+      if (replaced) replaced.replacedBy = picture.id;
+      else this.#list.push({ id: picture.id, name: picture.name });
+      this.#show(this.#present);
+    }
+    return picture && this.#knownFor(picture);
+  }
 
   /**
-   * Returns the known pictures that lie above the given one in `pictures` and still exist. If a new picture has
-   * replaced a deleted one, the list contains the deleted one instead.
+   * Whether it is clear which deleted picture the new one replaces. If more new pictures than deleted ones lie there,
+   * the user may be about to delete further ones.
    */
-  #knownPicturesAbove = (pictures: Pictures, { id }: Picture): KnownPicture[] =>
-    pictures
-      .slice(indexIn(pictures, id) + 1)
-      .filter(this.#isThere)
-      .flatMap((one) => this.#knownPictureFor(one) ?? []);
-
-  /** Whether the user has moved the picture past another one that keyframes may have selected. */
-  #isMoved(picture: Picture): boolean {
-    const [before, now] = [this.before, this.now].map((pictures) =>
-      this.#knownPicturesAbove(pictures, picture),
-    );
-    return has(this.before, picture.id) && before!.length !== now!.length;
+  #isClear(picture: Picture): boolean {
+    const next = this.#present[this.#present.indexOf(picture) + 1];
+    return !next || this.#knownFor(next) !== undefined || (this.#inPlaceOf.has(next) && this.#isClear(next));
   }
 
-  /** Returns the deleted picture that the new one replaces. */
-  #pictureReplacedBy = ({ id }: Picture) => this.#knownPictures.find(({ replacedBy }) => replacedBy === id);
-
-  /** Whether the picture has replaced a deleted one because it has the same name. */
-  #hasReplacedNamesake(picture: Picture): boolean {
-    const replaced = this.#pictureReplacedBy(picture);
-    return replaced !== undefined && isNamedLike(picture, replaced);
+  /**
+   * New pictures that lie in the places of deleted ones replace these for good, so that other new pictures can't take
+   * the places later.
+   */
+  #keepPlaces(now: Pictures): void {
+    for (const [picture, deleted] of this.#inPlaceOf)
+      if (this.#isClear(picture) && [this.#present, now].some((all) => this.#mayReplace(picture, all)))
+        deleted.replacedBy = picture.id;
   }
 
-  /** Whether the user has given the picture its name in this edit. A copy gets its name by itself. */
+  /** Whether the user has given the picture its name in this edit. A copy gets the name of its original by itself. */
   #isNamedNow({ id, name, rt }: PresentPicture): boolean {
-    const old = this.before.find((one) => one.id === id);
+    const old = this.#present.find((one) => one.id === id);
     return old ? old.name !== name : !rt?.isCopy;
   }
 
-  /** Returns the new picture with the name of the deleted one, even if another picture has taken its place. */
-  #newNamesakeOf = (deleted: KnownPicture): Picture | undefined => {
-    const replacement = this.now.find(({ id }) => id === deleted.replacedBy);
-    if (replacement && isNamedLike(replacement, deleted)) return undefined;
-    return this.now.find(
-      (one) =>
-        isNamedLike(one, deleted) &&
-        !this.#isKnown(one) &&
-        !this.#hasReplacedNamesake(one) &&
-        (!replacement || this.#isNamedNow(one)),
-    );
-  };
-
-  /** Whether the new picture lies between the same known pictures as the deleted one did. */
-  #isInPlaceOf(deleted: KnownPicture, picture: Picture): boolean {
-    const isShown = (one: KnownPicture) => this.#isThere(one) || has(this.now, one.replacedBy);
-    const aboveDeleted = this.#knownPictures.slice(this.#knownPictures.indexOf(deleted) + 1);
-    return this.#knownPicturesAbove(this.now, picture)[0] === aboveDeleted.find(isShown);
+  /**
+   * Returns the new picture that has the name of the deleted one. If one with another name has replaced that already,
+   * only a picture that is named now can take its place.
+   */
+  #newNamesake({ name, replacedBy }: KnownPicture, now: readonly PresentPicture[]): Picture | undefined {
+    const replacement = now.find(({ id }) => id === replacedBy);
+    if (name === "" || replacement?.name === name) return undefined;
+    const isFree = (one: Picture) => this.#knownFor(one)?.name !== name;
+    return now.find((one) => one.name === name && isFree(one) && (!replacement || this.#isNamedNow(one)));
   }
 
-  /**
-   * Whether the picture was directly above or below the position `index` before the edit. Pictures between them that
-   * were deleted too don't count.
-   */
-  #wasBeside(index: number, { id }: Picture): boolean {
-    const own = indexIn(this.before, id);
-    return !this.before.slice(Math.min(own, index) + 1, Math.max(own, index)).some(this.#isThere);
+  /** If the picture is deleted now, returns the new one directly above it, because new layers are added there. */
+  #newAbove(deleted: KnownPicture, now: Pictures): Picture | undefined {
+    const index = this.#indexOf(deleted);
+    const [above, next] = this.#present.slice(index + 1);
+    if (index < 0 || has(now, this.#present[index]!.id) || !above || this.#knownFor(above)) return undefined;
+    // If the picture below was deleted too, several new ones in a row replace both in their order.
+    const below = this.#list[this.#list.indexOf(deleted) - 1];
+    const isRow = below && this.#indexOf(below) < 0 && next && !this.#knownFor(next);
+    return !isRow && has(now, above.id) && isBelowOlder(above, now) ? above : undefined;
   }
 
-  /**
-   * Whether the user has put the new picture beside the deleted one, and not just added one more on top of all others.
-   * `deletedIndex` is the old index of the picture that was deleted in this edit, or -1 if it was deleted earlier.
-   */
-  #isMeantAsReplacement(picture: Picture, deleted: KnownPicture, deletedIndex: number): boolean {
-    const isDeletedNow = deletedIndex >= 0;
-    const isPutThere =
-      this.#areAllNew ||
-      !has(this.before, picture.id) ||
-      this.#isMoved(picture) ||
-      (isDeletedNow && this.#wasBeside(deletedIndex, picture));
-    const above = this.now.slice(indexIn(this.now, picture.id) + 1);
-    const isBelowOlder = above.some(({ id }) => Project.idNum(id) < Project.idNum(picture.id));
-    // The user may have deleted all pictures and now draws them again, one by one.
-    const isDrawnAgain = !has(this.before, picture.id) && !this.now.some(this.#isKnown);
-    const isDrawingAllAgain = !deleted.replacedBy && (this.#areAllNew || isDrawnAgain);
-    return isPutThere && (isBelowOlder || isDrawingAllAgain);
-  }
-
-  /**
-   * Whether a new picture can replace a deleted one by its place. It can replace only one deleted picture. But if the
-   * user moves it to the place of another deleted picture, it may replace that one instead.
-   */
-  #isFree = (picture: Picture): boolean =>
-    !this.#isKnown(picture) &&
-    (!this.#pictureReplacedBy(picture) || (!this.#hasReplacedNamesake(picture) && this.#isMoved(picture)));
-
-  /** Returns the new picture that the user has put into the place of the deleted one. */
-  #newPictureInPlaceOf = (deleted: KnownPicture): Picture | undefined => {
-    if (has(this.now, deleted.replacedBy)) return undefined;
-    // If the deleted picture had a replacement, this may be the one that the user has deleted now.
-    const deletedIndex = Math.max(indexIn(this.before, deleted.id), indexIn(this.before, deleted.replacedBy));
-    const fitting = this.now.filter(
-      (one) =>
-        this.#isFree(one) &&
-        this.#isMeantAsReplacement(one, deleted, deletedIndex) &&
-        this.#isInPlaceOf(deleted, one),
-    );
-    // If several new pictures fit, choose one that was added in this edit, or else the one above the deleted picture,
-    // because new layers are added above the selected one.
-    return (
-      fitting.find(({ id }) => !has(this.before, id)) ??
-      fitting.find(({ id }) => indexIn(this.before, id) > deletedIndex) ??
-      fitting[0]
-    );
-  };
-
-  /**
-   * Returns the new list of the pictures that keyframes may have selected. Deleted pictures stay in the list only if
-   * a keyframe still selects them (`selected`). Also finds out which new pictures replace deleted ones
-   * (`replacedBy`).
-   */
-  update(selected: readonly (KnownPicture | undefined)[]): KnownPicture[] {
-    this.#knownPictures = this.#knownPictures.filter((one) => this.#isThere(one) || selected.includes(one));
-    this.#reorder();
-    this.#sort();
-    for (const one of this.#knownPictures.filter(this.#isThere)) {
-      delete one.replacedBy;
-      delete one.replacementName;
+  /** Finds the new pictures that have the names of deleted ones, or lay directly above those that are deleted now. */
+  #findReplacements(now: readonly PresentPicture[]): void {
+    for (const one of this.#list) {
+      const isPresent = has(now, one.id);
+      const replacement = isPresent ? undefined : (this.#newNamesake(one, now) ?? this.#newAbove(one, now));
+      if (replacement) delete this.#knownFor(replacement)?.replacedBy;
+      if (isPresent || replacement) one.replacedBy = replacement?.id;
     }
-    this.#areAllNew = !this.now.some(this.#knownPictureFor);
-    for (const findReplacement of [this.#newNamesakeOf, this.#newPictureInPlaceOf]) {
-      for (const deleted of this.#knownPictures) {
-        const picture = this.#isThere(deleted) ? undefined : findReplacement(deleted);
-        if (!picture) continue;
-        delete this.#pictureReplacedBy(picture)?.replacedBy;
-        deleted.replacedBy = picture.id;
-      }
-    }
-    return this.#knownPictures;
+    // As soon as all old pictures are replaced, the new ones count as old.
+    if (this.#list.every(({ id, replacedBy }) => !has(now, id) && has(now, replacedBy)))
+      for (const one of this.#list) Object.assign(one, { id: one.replacedBy, replacedBy: undefined });
   }
 
-  /** Makes the keyframe select the picture, or the one that is shown instead if the picture was deleted. */
-  select(choice: Choice, picture: KnownPicture): void {
-    choice.v = this.#indexShownFor(picture, this.now);
-    if (this.#isThere(picture)) delete choice.deletedPicture;
-    else choice.deletedPicture = picture.id;
+  /** Adapts the list after an edit. `now` contains the pictures that are present now. */
+  update(now: readonly PresentPicture[]): void {
+    const before = this.#present;
+    // Pasted pictures had no position before, and merged ones had several.
+    const hadPosition = (id: string | undefined) => before.filter((one) => one.id === id).length === 1;
+    const old = this.#list.filter(({ id }) => hadPosition(id) && has(now, id));
+    const isReordered = old.some(({ id }, i) => i > 0 && indexIn(now, id) < indexIn(now, old[i - 1]!.id));
+    // If the user only moves a new picture, it may be on its way past the place of a deleted one.
+    const isNewMoved = !isReordered && now.length === before.length && now.every(({ id }) => has(before, id));
+    if (!isNewMoved) this.#keepPlaces(now);
+    this.#findReplacements(now);
+    this.#present = now;
+    if (isReordered)
+      this.#keepPositions(this.#list.filter((one) => hadPosition(now[this.#indexOf(one)]?.id)));
+    this.#show(now);
+  }
+
+  /** If known pictures change their order, keyframes select the picture that is now at the same position. */
+  #keepPositions(moved: readonly KnownPicture[]): void {
+    const sorted = moved.map((one) => ({ ...one })).sort((a, b) => this.#indexOf(a) - this.#indexOf(b));
+    for (const [i, one] of moved.entries()) Object.assign(one, { replacedBy: undefined }, sorted[i]);
+  }
+
+  /** Makes the keyframe select the known picture, or the one that is shown for it. */
+  select(choice: Choice, known: KnownPicture): void {
+    choice.v = this.#shown.get(known)!;
+    if (has(this.#present, known.id)) delete choice.deletedPicture;
+    else choice.deletedPicture = known.id;
+  }
+
+  /** Returns the list to store. Deleted pictures are only needed as long as a keyframe selects them. */
+  toStore(selected: readonly (KnownPicture | undefined)[]): KnownPicture[] {
+    return this.#list.filter((one) => this.#indexOf(one) >= 0 || selected.includes(one));
   }
 }
 
@@ -279,25 +205,23 @@ class PictureComparison {
  * `now` are the pictures before and after the edit, from bottom to top. `known` contains the pictures that keyframes
  * may have selected: at the first call all pictures, later the result of the last call.
  *
- * - If the user changes the order of known pictures, each keyframe selects the picture that is now at the same
- *   position. A new picture that no keyframe has selected yet can be moved without changing what the keyframes select.
+ * - If a picture is deleted, its keyframes select the picture below it, until it is pasted again or replaced.
  *
- * - If a picture is deleted, its keyframes select the picture below it, until the deleted picture returns or a new one
- *   replaces it.
+ * - A new picture replaces a deleted one if it has the same name, or if it lies in its place, below an older picture.
+ *   If no old picture is left, the new ones replace them in their order.
  *
- * - A new picture replaces a deleted one if it has the same name. Otherwise, the new picture directly above or below
- *   the deleted one replaces it, or one that the user puts there later, below an older picture. If the user draws all
- *   pictures again, they replace the deleted ones in their order.
+ * - If the user changes the order of known pictures, keyframes select the picture that is now at the same position. New
+ *   pictures can be moved without changing what keyframes select.
  */
 export function followPictures(
   choices: readonly Choice[],
-  before: readonly Picture[],
+  before: Pictures,
   now: readonly PresentPicture[],
   known: readonly KnownPicture[],
 ): KnownPicture[] {
-  const comparison = new PictureComparison(known, before, now);
-  const selected = choices.map((choice) => comparison.selectedBy(choice));
-  const all = comparison.update(selected);
-  for (const [i, choice] of choices.entries()) if (selected[i]) comparison.select(choice, selected[i]);
-  return all;
+  const pictures = new KnownPictures(known, before);
+  const selected = choices.map((choice) => pictures.selectedBy(choice));
+  pictures.update(now);
+  for (const [i, choice] of choices.entries()) if (selected[i]) pictures.select(choice, selected[i]);
+  return pictures.toStore(selected);
 }
