@@ -28,8 +28,6 @@ export interface KnownPicture {
   name: string;
   /** If the picture was deleted: id of the new one that is shown instead. */
   replacedBy?: string;
-  /** If the picture was deleted, and later its replacement too: name of the replacement. */
-  replacementName?: string;
 }
 
 /** The `data` of a switch layer: a layer that shows one of several pictures at a time. */
