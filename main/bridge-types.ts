@@ -76,14 +76,11 @@ export interface LibraryChange {
   files: { name: string; size: number }[];
 }
 
-/** A part of a long file that the page sends in several parts. */
-export interface LongFilePart {
-  /** Name of the whole file. */
-  name: string;
-  /** Size of the whole file in bytes. */
-  size: number;
-  /** Position of this part's first byte in the whole file. */
-  start: number;
+/** A part of long files that the page sends in several parts. */
+export interface PartOfFiles {
+  /** All these files, in the order in which their contents follow one another in the parts. */
+  files: LibraryChange["files"];
+  isFirst: boolean;
   isLast: boolean;
 }
 
@@ -114,10 +111,11 @@ export interface HostLibrary {
   files(id: string, names: readonly string[]): Promise<Record<string, File>>;
   write(id: string, change: Omit<LibraryChange, "files">, files: ReadonlyMap<string, Blob>): Promise<true>;
   /**
-   * Adds a part of a long file to a stored entry. The entry contains the file when its last part has been sent. Only one
-   * file can be sent in this way at a time.
+   * Adds long files to a stored entry. The entry contains them when the last part has been sent. If the page can't send
+   * all parts, it must call `giveUpParts`, so that the parts don't take up space.
    */
-  writePart(id: string, part: LongFilePart, bytes: BufferSource): Promise<true>;
+  writePart(id: string, part: PartOfFiles, bytes: BufferSource): Promise<true>;
+  giveUpParts(): Promise<true>;
   remove(id: string): Promise<true>;
   room(): Promise<LibraryRoom>;
 }

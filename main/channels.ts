@@ -2,15 +2,14 @@ import { mkdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type {
   LibraryChange,
-  LongFilePart,
   OpenDialogOptions,
+  PartOfFiles,
   SaveDialogOptions,
   WriteFileOptions,
 } from "./bridge-types";
 import { captureChannels } from "./capture";
 import { freePath } from "./file-name";
 import type { Library } from "./library";
-import { LongFile } from "./long-file";
 import { openDialog } from "./open-dialog";
 import { openExternal } from "./open-external";
 import type { Channel, HostParts } from "./parts";
@@ -27,7 +26,6 @@ export function channels(parts: HostParts): Record<WindowKind, Record<string, Ch
 }
 
 function libraryChannels(name: string, library: Library, desktop: Desktop): Record<string, Channel> {
-  const longFile = new LongFile();
   return {
     [name]: () => library.list(),
     [`${name}-damaged`]: () => library.damaged(),
@@ -36,10 +34,9 @@ function libraryChannels(name: string, library: Library, desktop: Desktop): Reco
       new DiskFiles(await library.paths(id, names)),
     [`${name}-write`]: (_window, id: string, change: LibraryChange) =>
       desktop.expectBytes((bytes) => library.write(id, change, bytes)),
-    [`${name}-write-part`]: (_window, id: string, part: LongFilePart) =>
-      desktop.expectBytes((bytes) =>
-        longFile.add(part, bytes, (all) => library.write(id, { files: [part] }, all)),
-      ),
+    [`${name}-write-part`]: (_window, id: string, part: PartOfFiles) =>
+      desktop.expectBytes((bytes) => library.writePart(id, part, bytes)),
+    [`${name}-give-up-parts`]: () => done(library.giveUpParts()),
     [`${name}-remove`]: (_window, id: string) => done(library.remove(id)),
     [`${name}-room`]: () => library.room(),
   };

@@ -2,8 +2,9 @@ import { mkdir, open, readdir, rm, statfs } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
-import type { LibraryChange, LibraryRoom } from "./bridge-types";
+import type { LibraryChange, LibraryRoom, PartOfFiles } from "./bridge-types";
 import { openWhenFree, remove, syncFolder } from "./disk";
+import { FilesInParts } from "./files-in-parts";
 import type { Index } from "./index-file";
 import { Portions } from "./portions";
 import { type Content, diskName, StoredFolder } from "./stored-folder";
@@ -65,6 +66,7 @@ export class Library {
   private readonly givenToPage = new Set<string>();
   /** Paths of files that are being written and are not in an index yet. Clean-up must not delete them. */
   private readonly beingWritten = new Set<string>();
+  private readonly filesInParts = new FilesInParts();
   private lastTask: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly folder: string) {}
@@ -123,6 +125,15 @@ export class Library {
     }
   }
 
+  /** Adds long files to a project, which the page sends in several parts. */
+  writePart(id: unknown, part: PartOfFiles, bytes: Readable): Promise<void> {
+    return this.filesInParts.add(part, bytes, (all) => this.write(id, { files: part.files }, all));
+  }
+
+  giveUpParts(): Promise<void> {
+    return this.filesInParts.cancel();
+  }
+
   private async createFolder(folder: StoredFolder): Promise<void> {
     await mkdir(folder.path, { recursive: true, mode: 0o700 });
     await folder.markIncomplete();
@@ -141,7 +152,8 @@ export class Library {
    * Deletes the files that no project uses. Call it when a page has been loaded, because the new page has no files of
    * the library open.
    */
-  sweep(): Promise<void> {
+  async sweep(): Promise<void> {
+    await this.giveUpParts();
     return this.inTurn(async () => {
       this.givenToPage.clear();
       for (const id of await this.ids()) await this.sweepFolder(this.folderOf(id)).catch(() => {});

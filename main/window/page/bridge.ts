@@ -5,8 +5,7 @@ import { call, listen } from "./link";
 
 /** Sends bytes to a one-time address that the host has created for them. */
 async function send(address: string, bytes: Blob | BufferSource): Promise<true> {
-  const body = bytes instanceof Blob ? bytes : new Blob([bytes as Uint8Array<ArrayBuffer>]);
-  const response = await fetch(address, { method: "POST", body });
+  const response = await fetch(address, { method: "POST", body: bytes as Blob | Uint8Array<ArrayBuffer> });
   if (response.ok) return true;
   const error = await response.json().catch(() => ({ name: "Error", message: response.statusText }));
   throw new DOMException(error.message, error.name);
@@ -34,6 +33,7 @@ const libraryAt = (channel: string): HostLibrary => ({
     return send(address, new Blob([...files.values()]));
   },
   writePart: async (id, part, bytes) => send(await call<string>(`${channel}-write-part`, id, part), bytes),
+  giveUpParts: () => call(`${channel}-give-up-parts`),
   remove: (id) => call(`${channel}-remove`, id),
   room: () => call(`${channel}-room`),
 });

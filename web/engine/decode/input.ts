@@ -14,27 +14,12 @@ export async function fileAt(url: string): Promise<Blob> {
   return known ?? (await fetch(url)).blob();
 }
 
-/**
- * Reads a part of a media file. If a save replaces the file at this moment, reads the part from the new file, which has
- * the same content.
- */
-export async function readPart(file: Blob, start: number, end: number): Promise<Uint8Array<ArrayBuffer>> {
-  await mayRead();
-  const present = currentFile(file);
-  try {
-    return new Uint8Array(await present.slice(start, end).arrayBuffer());
-  } catch (error) {
-    await mayRead();
-    if (currentFile(file) === present) throw error;
-    return readPart(file, start, end);
-  }
-}
-
-/** Reads a part of a media file that is being decoded. */
+/** Reads a part of a media file. A save may replace the file before and afterwards, but not meanwhile. */
 export async function readBytes(file: Blob, start: number, end: number): Promise<Uint8Array<ArrayBuffer>> {
-  const bytes = await readPart(file, start, end);
+  await mayRead();
+  const bytes = await currentFile(file).slice(start, end).arrayBuffer();
   noteStep();
-  return bytes;
+  return new Uint8Array(bytes);
 }
 
 /**

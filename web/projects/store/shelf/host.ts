@@ -1,5 +1,6 @@
 import type { HostLibrary } from "../../../../main/bridge-types";
-import { readPart } from "../../../engine/decode/input";
+import { mayRead } from "../../../engine/exchange";
+import { containers, currentFile } from "../../../engine/media/moved";
 import type { LibraryMediaRecord, LibraryProjectMeta } from "../api";
 import { mediaIdOf } from "../store";
 import { fileOf } from "../text/beside";
@@ -25,25 +26,35 @@ function nameOf(meta: LibraryProjectMeta | undefined, key: string): string {
 
 const PART_BYTES = 16 * 1_048_576;
 
-/** Copies a long file. A save may replace the source between two parts, and the copying goes on in the new file. */
+/**
+ * Reads a part of a media file. If a save has replaced the project file that contains the medium, reads the part from the
+ * new one.
+ */
+async function readPart(file: Blob, start: number): Promise<ArrayBuffer> {
+  const read = (source: Blob) => source.slice(start, start + PART_BYTES).arrayBuffer();
+  await mayRead();
+  return read(file).catch(async () => {
+    await mayRead();
+    return read(currentFile(file));
+  });
+}
+
+/**
+ * Copies media from a project file in parts. The project file is only open while a part is read, so a save can replace it
+ * in between.
+ */
 async function sendInParts(
   library: HostLibrary,
   id: string,
-  { asset: name, blob }: LibraryMediaRecord,
+  records: readonly LibraryMediaRecord[],
 ): Promise<void> {
-  const { size } = blob;
-  const read = (start: number) => {
-    const bytes = readPart(blob, start, start + PART_BYTES);
-    // Sending the part before this one may fail. Nobody waits for these bytes then.
-    bytes.catch(() => {});
-    return bytes;
-  };
-  let next = read(0);
-  for (let start = 0; start === 0 || start < size; start += PART_BYTES) {
-    const bytes = await next;
-    const isLast = start + PART_BYTES >= size;
-    if (!isLast) next = read(start + PART_BYTES);
-    await library.writePart(id, { name, size, start, isLast }, bytes);
+  const files = records.map(({ asset: name, blob: { size } }) => ({ name, size }));
+  const parts = records.flatMap(({ blob }) =>
+    Array.from({ length: Math.ceil(blob.size / PART_BYTES) }, (_, i) => ({ blob, start: i * PART_BYTES })),
+  );
+  for (const [i, { blob, start }] of parts.entries()) {
+    const bytes = await readPart(blob, start);
+    await library.writePart(id, { files, isFirst: i === 0, isLast: i === parts.length - 1 }, bytes);
   }
 }
 
@@ -95,13 +106,18 @@ export function fileStorage(library: HostLibrary): ProjectStorage {
     },
 
     async add(id, files) {
-      const [first, ...others] = [...files.values()];
-      if (first && !others.length) return sendInParts(library, id, first);
-      // Read small files first. No file may be open while they are sent, because a save may want to replace it.
-      const contents = [...files.values()].map(async ({ asset, blob }) => {
-        return [asset, new Blob([await readPart(blob, 0, blob.size)])] as const;
-      });
-      await library.write(id, {}, new Map(await Promise.all(contents)));
+      const records = [...files.values()];
+      if (!records.some(({ blob }) => containers.get(blob)?.file)) {
+        await library.write(id, {}, new Map(records.map(({ asset, blob }) => [asset, blob])));
+        return;
+      }
+      try {
+        await sendInParts(library, id, records);
+      } catch (error) {
+        // The parts that have arrived would take up the space that the next attempt needs.
+        await library.giveUpParts().catch(() => {});
+        throw error;
+      }
     },
 
     async storage() {

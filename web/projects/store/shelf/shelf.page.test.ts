@@ -1,7 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { SvlNative } from "../../../../main/bridge-types";
 import { announceReplacement } from "../../../engine/exchange";
-import { movedFiles } from "../../../engine/media/moved";
+import { containers, movedFiles } from "../../../engine/media/moved";
 import type { LibraryProjectMeta } from "../api";
 import { mediaHolders } from "./api";
 import { databaseStorage } from "./database";
@@ -29,13 +29,15 @@ function memoryLibrary() {
       projects.set(id, { note, files: new Map([...kept, ...files]) });
       return true;
     },
-    writePart: async (id, { name, size, start }, bytes) => {
-      const files = projects.get(id)!.files;
-      const whole = new Blob([...(start ? [files.get(name)!] : []), bytes]);
-      expect(whole.size).toBe(Math.min(size, start + (bytes as Uint8Array).length));
+    writePart: async (id, { files: [file], isFirst, isLast }, bytes) => {
+      const { files } = projects.get(id)!;
+      const { name, size } = file!;
+      const whole = new Blob([...(isFirst ? [] : [files.get(name)!]), bytes]);
+      if (isLast) expect(whole.size).toBe(size);
       files.set(name, whole);
       return true;
     },
+    giveUpParts: async () => true,
     remove: async (id) => projects.delete(id) || true,
     room: async () => ({ free: 1, total: 2 }),
   };
@@ -83,11 +85,11 @@ test("a long film goes on being copied after a save has replaced its file", asyn
   await files.change("p1", () => ({ meta: meta("p1"), text: "{}" }));
   const bytes = new Uint8Array(40_000_000).fill(1);
   const [film, later] = [new Blob([bytes]), new Blob([bytes])];
+  containers.set(film, { file: "phim.kivrel" });
   const { writePart } = library;
-  const starts: number[] = [];
+  let count = 0;
   library.writePart = async (id, part, sent) => {
-    starts.push(part.start);
-    if (!part.start) {
+    if (!count++) {
       const done = announceReplacement();
       const refuse = () => Promise.reject(new DOMException("", "NotReadableError"));
       film.slice = () => ({ arrayBuffer: refuse }) as never;
@@ -99,7 +101,7 @@ test("a long film goes on being copied after a save has replaced its file", asyn
   const one = { blob: film, asset: "media/m1.mp4", mime: "video/mp4", size: film.size };
   await files.add("p1", new Map([["p1|m1", one]]));
   expect((await files.files("p1", ["p1|m1"])).get("p1|m1")?.size).toBe(film.size);
-  expect(new Set(starts).size).toBe(starts.length);
+  expect(count).toBe(3);
 });
 
 test("projects of an earlier version move out of the browser's storage when there is room", async () => {
