@@ -37,10 +37,16 @@ test.each(["drawing", "image"])(
   },
 );
 
-test("a clip that isn't shown gets no keyframe: without animation it turns as a whole, otherwise it stays", () => {
-  const [shown, later, animated] = [picture("R1", 0), picture("R2", 5), picture("R1", 6)];
-  Anim.setKey(animated!, "rotation", 5, 90);
-  turn([shown!, later!, animated!], 0, 10);
-  expect([shown!, later!, animated!].map(keyframes)).toEqual([[[0, 10]], [], [[5, 90]]]);
-  expect([later!.rotation, animated!.rotation]).toEqual([10, 0]);
+test("a clip that isn't shown keeps its animation, and turns as a whole if it has none", () => {
+  const [shown, later, turned, animated] = [0, 5, 6, 7].map((start, i) => picture(`R${i}`, start));
+  Anim.setKey(turned!, "rotation", 6, 90);
+  for (const t of [7, 8]) Anim.setKey(animated!, "rotation", t, t);
+  const ownKeyframes = keyframes(animated!);
+  turn([shown!, later!, turned!, animated!], 0, 10);
+  expect([shown!, later!, turned!, animated!].map(keyframes)).toEqual([
+    [[0, 10]],
+    [[0, 10]],
+    [[6, 10]],
+    ownKeyframes,
+  ]);
 });

@@ -1,44 +1,39 @@
 import { App } from "../core/app";
 import type { Layer, PropValue } from "../core/records";
 import { Anim } from "../model/anim/api";
-import { withoutAutoKey } from "../model/anim/auto-key";
 import { isShown } from "../model/moment";
-import { isPiece } from "../model/pieces";
-
-const keyframesOf = ({ keys }: Layer, prop: string): string =>
-  JSON.stringify((keys[prop] ?? []).map(({ t, v }) => [t, v]));
-
-/** Whether both layers are clips of one row, or pieces of a cut clip, and `layer` has no keyframes of its own. */
-const movesWith = (layer: Layer, other: Layer, prop: string): boolean =>
-  (layer.row === other.row || isPiece(layer, other)) &&
-  (!Anim.hasKeys(layer, prop) || keyframesOf(layer, prop) === keyframesOf(other, prop));
 
 /**
- * The values of one property that a drag changes on several layers. Clips that are visible at the playhead get
- * keyframes there. Clips that aren't visible get no keyframes: they stay unchanged if they are animated, and otherwise
- * get the new value for their whole duration.
+ * The values of one property that a drag changes on several layers. Each layer gets its new value at the playhead.
  *
- * Clips of one row may be an animation that is drawn or photographed frame by frame, and has to move as one thing. So if
- * one of them is visible, those without keyframes of their own count as visible too.
+ * Some of the layers may not be visible there. If such a layer has its own animation, with keyframes at other times than
+ * the visible layers, it stays as it is: the user wouldn't see how a further keyframe changes the animation. If it has
+ * only one keyframe, this keyframe gets the new value.
  */
 export class DraggedValues {
   /** The layers that the drag changes. */
   readonly layers: readonly Layer[];
-  readonly #withoutKeys: ReadonlySet<Layer>;
+  /** The time at which each of these layers gets its new value. */
+  readonly #times: ReadonlyMap<Layer, number>;
 
   constructor(
     dragged: readonly Layer[],
     readonly prop: string,
   ) {
-    const shown = dragged.filter((layer) => isShown(layer, App.state.time));
-    const isSeen = (layer: Layer) => shown.some((other) => layer === other || movesWith(layer, other, prop));
-    this.#withoutKeys = new Set(dragged.filter((layer) => !isSeen(layer)));
-    this.layers = dragged.filter((layer) => !this.#withoutKeys.has(layer) || !Anim.hasKeys(layer, prop));
+    const { time } = App.state;
+    const keyTimes = (layer: Layer) => Anim.sorted(layer, prop).map(({ t }) => t);
+    const shown = dragged.filter((layer) => isShown(layer, time));
+    const timesOfShown = new Set(shown.map((layer) => keyTimes(layer).join()));
+    const times = dragged.map((layer): [Layer, number | undefined] => {
+      const [first = time, ...others] = keyTimes(layer);
+      if (shown.includes(layer) || timesOfShown.has([first, ...others].join())) return [layer, time];
+      return [layer, others.length ? undefined : first];
+    });
+    this.#times = new Map(times.flatMap(([layer, t]) => (t === undefined ? [] : [[layer, t]])));
+    this.layers = [...this.#times.keys()];
   }
 
   set(layer: Layer, value: PropValue): void {
-    const set = () => Anim.setValue(layer, this.prop, value, App.state.time);
-    if (this.#withoutKeys.has(layer)) withoutAutoKey(set);
-    else set();
+    Anim.setValue(layer, this.prop, value, this.#times.get(layer)!);
   }
 }

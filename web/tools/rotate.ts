@@ -38,10 +38,10 @@ let hovered: Point | null = null;
 
 function onPointerDown(event: ToolEvent): void {
   if (event.button !== 0) return;
-  const rotations = new DraggedValues(targetAt(event), "rotation");
-  const { layers } = rotations;
-  if (!layers.length) return;
-  const turned = outermost(layers, now(), "rotation");
+  const layers = targetAt(event);
+  const rotations = new DraggedValues(outermost(layers, now(), "rotation"), "rotation");
+  const turned = rotations.layers;
+  if (!turned.length) return;
   const center = Renderer.anchorWorld(turned[0]!, now());
   if (Math.hypot(event.x - center.x, event.y - center.y) < DEAD_ZONE_PX) return;
   const press = { x: event.x, y: event.y };

@@ -1,7 +1,8 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { markPieces } from "../pieces";
+import { markPieces, originOf } from "../pieces";
+import { passRefsOn } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SplitOptions } from "./api";
 import { insertAt } from "./copies";
@@ -18,6 +19,7 @@ import {
   type Span,
 } from "./cut-comps";
 import { changedStructure } from "./layers";
+import { compsWithin } from "./nesting";
 import { cutInside, keepWhole, ownComp, ownCompWithReferences } from "./own-comps";
 import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
 import { compIn, timeInside } from "./within";
@@ -111,6 +113,21 @@ function keepAfterCut(data: CompData | null, cut: number, whole: CompData | null
   keepBetween(data, { from: start }, whole);
 }
 
+const layersWithin = (id: string): Layer[] =>
+  [...compsWithin([id])].flatMap((one) => Project.getCompData(one)?.layers ?? []);
+
+/**
+ * Call this after a clip was cut. `before` are the layers that its composition contained. Whatever follows one of them
+ * that only the second part still has, such as a voice that begins after the cut, follows the copy there.
+ */
+function followCopies(before: readonly Layer[], second: CompData): void {
+  const gone = before.filter(({ id }) => !Project.compIdOf(id));
+  if (!gone.length) return;
+  const copies = new Map(layersWithin(second.comp.id).map((layer) => [originOf(layer), layer.id]));
+  const newIds = gone.map((layer) => [layer.id, copies.get(originOf(layer))] as const);
+  passRefsOn(new Map(newIds.flatMap(([old, copy]) => (copy ? [[old, copy]] : []))));
+}
+
 export const splitting = {
   split(layer: Layer, time: number, options: SplitOptions = {}): Layer | null {
     const cut = util.frameOf(time);
@@ -120,6 +137,7 @@ export const splitting = {
     const inner = options.shallow ? null : cutInside(layer);
     const shown = Project.getCompData(inner);
     const whole = shown && keepWhole(layer, shown, timeInside([layer], util.timeOfFrame(cut)));
+    const before = inner ? layersWithin(inner) : [];
     const [second] = Project.copyLayers([layer], { comps: inner ? [inner] : [], piece: true }) as [Layer];
     setFrames(second, cut, to);
     setFrames(layer, from, cut);
@@ -131,6 +149,7 @@ export const splitting = {
     if (inner) {
       keepAfterCut(Project.getCompData(second.data.compId), second.srcOffset, whole);
       keepBeforeCut(ownCompWithReferences(layer), second.srcOffset, whole);
+      followCopies(before, compIn(second)!);
       App.emit("comps:changed");
     }
     if (options.newRow) Tracks.moveToNewRow([second], layer.row ?? null);

@@ -42,8 +42,8 @@ interface Moving {
  */
 export function moveDrag(start: ToolEvent, layers: Layer[], selectionAfterClick?: string | null): Drag {
   const tx = History.begin("Di chuyển lớp");
-  const places = new DraggedValues(leadersOf(layers), "pos");
-  const movable = outermost(places.layers, now());
+  const places = new DraggedValues(outermost(leadersOf(layers), now()), "pos");
+  const movable = places.layers;
   const tellOverruled = watchOverruled(movable, ["pos"], [now()], "không dời theo tay kéo");
   const items: Moving[] = movable.map((layer) => ({
     layer,
@@ -81,9 +81,9 @@ export function moveDrag(start: ToolEvent, layers: Layer[], selectionAfterClick?
 export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit): Drag {
   const [prop, unmoved] =
     mode === "rot" ? (["rotation", "không xoay"] as const) : (["scale", "không đổi cỡ"] as const);
-  const values = new DraggedValues(editableSelection(), prop);
-  const chosen = values.layers;
-  const layers = outermost(chosen, now(), prop);
+  const chosen = editableSelection();
+  const values = new DraggedValues(outermost(chosen, now(), prop), prop);
+  const { layers } = values;
   // The layer with the dragged handle may move along with another selected layer (`main`), as a hand with its arm. Then
   // only `main` is scaled or rotated, so the drag is measured from the anchor point of `main`. Otherwise the handle
   // wouldn't stay below the pointer.

@@ -65,6 +65,16 @@ beforeEach(() => {
   toast.mockClear();
 });
 
+test("a picture that is moved into a nested composition stays selected, also the topmost one", async () => {
+  const layer = await gathered(red(), lime());
+  App.edit("Nói", () => [0, 1].map((i) => Switch.setKeyAt(layer, i, i)));
+  const before = [0, 1].map((t) => seen(t, RED, LIME));
+  const { compId } = switchData(layer);
+  App.edit("Gom", () => Project.withComp(compId!, () => Project.precompose([Switch.kids(layer)[1]!])));
+  expect([0, 1].map((t) => seen(t, RED, LIME))).toEqual(before);
+  expect(new Set(before).size).toBe(2);
+});
+
 test("reduced pictures are drawn as smoothly as outside the layer", async () => {
   const seen: string[] = [];
   const type = App.reg.layerTypes.get("drawing")!;

@@ -288,25 +288,32 @@ test("a clip that grows with a sound inside it follows what is heard through it,
   expect(Amplitude.valueAt(sound.id, 5, hosts[0]!)).toBe(before[0]);
 });
 
-test("a mouth inside a character's composition hears the voice beside the character, also after the scene is cut", () => {
-  const [scene, face] = [Project.createComp({ duration: 6 }), Project.createComp({ duration: 6 })];
-  const mouth = Project.withComp(face, () => clip({ type: "solid", dur: 6 }));
-  const sound = Project.withComp(scene, () => {
-    clip({ type: "comp", start: 3, dur: 3, data: { compId: face } });
-    return amplitude(Array.from({ length: 180 }, (_, i) => 50 + i));
-  });
-  const host = clip({ type: "comp", start: 0, dur: 6, data: { compId: scene } });
-  const heard = () => {
-    const part = pieceAt(host, 4);
-    const character = compIn(part)!.layers.find(({ type }) => type === "comp")!;
-    const level = () => Amplitude.valueAt(sound.id, 1, mouth);
-    return Renderer.nest(part, part.data.compId!, () => Renderer.nest(character, face, level));
-  };
-  const before = heard();
-  expect(before).toBeCloseTo((50 + 4 * 30) / 255);
-  Project.split(host, 2);
-  expect(heard()).toBe(before);
-});
+test.each([0, 2.5])(
+  "a mouth inside a character's composition hears the voice beside the character, also after the scene is cut (voice from %s s)",
+  (start) => {
+    const [scene, face] = [Project.createComp({ duration: 6 }), Project.createComp({ duration: 6 })];
+    const mouth = Project.withComp(face, () => clip({ type: "solid", dur: 6 }));
+    const sound = Project.withComp(scene, () => {
+      clip({ type: "comp", start: 3, dur: 3, data: { compId: face } });
+      return amplitude(
+        Array.from({ length: 180 }, (_, i) => 50 + i),
+        { start },
+      );
+    });
+    mouth.links = [link({ amp: sound.id, min: 0, max: 1 })];
+    const host = clip({ type: "comp", start: 0, dur: 6, data: { compId: scene } });
+    const heard = () => {
+      const part = pieceAt(host, 4);
+      const character = compIn(part)!.layers.find(({ type }) => type === "comp")!;
+      const level = () => Amplitude.linkValue(mouth.links![0]!, 1, mouth);
+      return Renderer.nest(part, part.data.compId!, () => Renderer.nest(character, face, level));
+    };
+    const before = heard();
+    expect(before).toBeGreaterThan(0);
+    Project.split(host, 2);
+    expect(heard()).toBe(before);
+  },
+);
 
 test("a mouth in one composition goes on following a sound in another one when that is cut", () => {
   const [face, voice] = [Project.createComp({ duration: 6 }), Project.createComp({ duration: 6 })];
