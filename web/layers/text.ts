@@ -2,7 +2,6 @@ import { App } from "../core/app";
 import type { Layer, LayerData } from "../core/records";
 import { layerTypes } from "../core/registry";
 import { Renderer } from "../engine/renderer/api";
-import { piecesOf } from "../model/pieces";
 import { drawParts, partsOfLines, type TextDrawing } from "./moving-text";
 
 interface TextData extends LayerData {
@@ -59,28 +58,30 @@ const ACCENT_HEIGHT = 0.35;
 
 let measuringContext: CanvasRenderingContext2D | null = null;
 
-/** To find out whether a text moves, its position is compared at these times, as fractions of its duration. */
-const COMPARED_TIMES = [0.3, 0.6, 0.99];
+const PLACE_PROPERTIES = ["pos", "anchor", "scale", "rotation"];
 
-/** Whether the layer is at other places at the `times` than at its start. */
-function isMoving(layer: Layer, times: readonly number[]): boolean {
-  const place = Renderer.worldMatrix(layer, layer.start);
-  return times.some((t) => Renderer.worldMatrix(layer, t).some((value, i) => value !== place[i]));
-}
+const hasKeyedMovement = ({ keys }: Layer): boolean =>
+  PLACE_PROPERTIES.some((prop) => new Set(keys[prop]?.map(({ v }) => String(v))).size > 1);
+
+/**
+ * Expressions and sounds may move a text without keyframes. To find out, its position is compared at these times, as
+ * fractions of its duration.
+ */
+const COMPARED_TIMES = [0, 0.3, 0.6, 0.99];
 
 /**
  * Whether the text doesn't move while it is shown. Browsers draw such texts sharpest without our help. Texts in
- * nested compositions never count as resting, because a camera may move there. If the clip was cut, all its pieces are
- * drawn in the same way, so that the text doesn't jump at the cut.
+ * nested compositions never count as resting, because a camera may move there.
+ *
+ * All pieces of a cut clip have the same keyframes, so they are drawn in the same way, and the text doesn't jump at the
+ * cut.
  */
 function isAtRest(layer: Layer, t: number): boolean {
-  if (Renderer.compStack.length || isMoving(layer, [t])) return false;
-  const pieces = piecesOf(layer, Renderer.cur?.layers);
-  return !pieces.some((one) =>
-    isMoving(
-      one,
-      COMPARED_TIMES.map((part) => one.start + part * one.dur),
-    ),
+  if (Renderer.compStack.length || [layer, ...Renderer.carriersOf(layer, t)].some(hasKeyedMovement))
+    return false;
+  const place = Renderer.worldMatrix(layer, t);
+  return COMPARED_TIMES.every((part) =>
+    Renderer.worldMatrix(layer, layer.start + part * layer.dur).every((value, i) => value === place[i]),
   );
 }
 

@@ -1,7 +1,7 @@
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { commitWorks } from "../../../model/history/api";
-import { isPiece } from "../../../model/pieces";
+import { isCounterpart, isPiece } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { hostedComp } from "../../../model/project/nesting";
 import { type MotionBlock, MotionBlocks } from "../motion-blocks-api";
@@ -65,13 +65,13 @@ function isShownByOwner({ owner, comp, blk }: Motion, comps: ReadonlySet<string>
 
 /**
  * Chooses a clip that can store the motion instead of `owner`. The clip must show one of the compositions with the
- * animated layers (`comps`). Clips that were cut from the same clip as `owner` are preferred, then clips in the same
+ * animated layers (`comps`). Parts and copies of `owner` that a cut has made are preferred, then clips in the same
  * composition.
  */
 function clipFor({ owner, comp }: Motion, comps: ReadonlySet<string>): Layer | undefined {
   const clips = Project.allLayers().filter((layer) => comps.has(hostedComp(layer) ?? ""));
   return (
-    clips.find((clip) => isPiece(clip, owner)) ??
+    clips.find((clip) => isPiece(clip, owner) || isCounterpart(clip, owner)) ??
     clips.find((clip) => Project.compIdOf(clip) === comp) ??
     clips[0]
   );

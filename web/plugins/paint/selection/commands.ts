@@ -5,7 +5,6 @@ import { type Action, pickedKind } from "../../../shell/commands/targets";
 import { escapeHandlers } from "../../../shell/keyboard/api";
 import { UI } from "../../../ui/api";
 import { PixelSel } from "../selection-api";
-import { isSelectionShownOn } from "./pieces/follow";
 import { NOT_SHOWN, supported } from "./target";
 import { canPath } from "./tools/from-path";
 import { SELECTION_TOOLS } from "./tools/options";
@@ -20,8 +19,7 @@ const hasSelection = () => PixelSel.has();
  */
 const actsOnPixels = (action: Action) =>
   App.state.selectedKeys.length === 0 && pickedKind(action)?.id !== "list-entry";
-const arePixelsOnSelectedLayer = () =>
-  App.getSelectedLayers().some((layer) => layer === PixelSel.layer() || isSelectionShownOn(layer));
+const arePixelsOnSelectedLayer = () => App.state.selection.includes(PixelSel.layer()?.id ?? "");
 const otherLayerSelected = () => App.state.selection.length > 0 && !arePixelsOnSelectedLayer();
 const isClipboardFilled = () => PixelSel.clipboard() !== null;
 

@@ -32,20 +32,6 @@ function movedMask({ mask, w, bbox }: PixelSelection, size: { w: number; h: numb
 }
 
 /**
- * Whether the selected pixels belong to this drawing too, because the user has stepped to it in an animation that is drawn
- * frame by frame (see `followPlayhead`).
- */
-export function isSelectionShownOn(drawing: Layer): boolean {
-  const layer = PixelSel.layer();
-  return (
-    layer?.type === "drawing" &&
-    drawing.type === "drawing" &&
-    shownClip(layer) === drawing &&
-    offsetBetween(layer, drawing) !== null
-  );
-}
-
-/**
  * In an animation that is drawn frame by frame, the selection of pixels stays visible while the user steps to the next
  * drawing of the row. Moves the selection to this drawing, so that commands such as Delete change what the user sees.
  */
