@@ -76,8 +76,8 @@ test("a film that an undo brings back is found in the project's file, whatever t
 
 test("a file with the only copy of another project's film stays, also if the film was saved elsewhere too", async () => {
   const free = fillDisk();
+  App.edit("Đổi tên", () => void (App.project.comp.name = "Một"));
   await addMedium(await film());
-  App.project.comp.name = "Một";
   expect(await saveTo("a.kivrel")).toBe(true);
   await Projects.saveDocument();
   const id = Projects.current!;
