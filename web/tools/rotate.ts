@@ -5,8 +5,7 @@ import type { ViewerApi } from "../core/ports";
 import { tools } from "../core/registry";
 import { Renderer } from "../engine/renderer/api";
 import { History, type HistoryTx } from "../model/history/api";
-import { outermost } from "../model/project/carriers";
-import { DraggedValues } from "./dragged-values";
+import { draggedLayers } from "./dragged-layers";
 import { countLabel, endMove, movedOnCanvas, now, number, targetAt } from "./edited-layers";
 import { watchOverruled } from "./overruled";
 import { type Turning, TurnMeter, turnAll, turning } from "./turning";
@@ -39,15 +38,14 @@ let hovered: Point | null = null;
 function onPointerDown(event: ToolEvent): void {
   if (event.button !== 0) return;
   const layers = targetAt(event);
-  const rotations = new DraggedValues(outermost(layers, now(), "rotation"), "rotation");
-  const turned = rotations.layers;
+  const turned = draggedLayers(layers, "rotation");
   if (!turned.length) return;
   const center = Renderer.anchorWorld(turned[0]!, now());
   if (Math.hypot(event.x - center.x, event.y - center.y) < DEAD_ZONE_PX) return;
   const press = { x: event.x, y: event.y };
   drag = {
     tx: History.begin(countLabel("Xoay", layers.length)),
-    items: turned.map((layer) => turning(layer, rotations)),
+    items: turned.map(turning),
     count: layers.length,
     meter: new TurnMeter(center, press),
     press,

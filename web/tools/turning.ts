@@ -1,7 +1,7 @@
 import type { Point } from "../core/geometry";
 import type { Layer } from "../core/records";
 import { Renderer } from "../engine/renderer/api";
-import type { DraggedValues } from "./dragged-values";
+import { Anim } from "../model/anim/api";
 import { now, number } from "./edited-layers";
 
 const FULL_TURN = Math.PI * 2;
@@ -9,16 +9,15 @@ const FULL_TURN = Math.PI * 2;
 /** A layer that is rotated around its own anchor, possibly together with others. */
 export interface Turning {
   layer: Layer;
-  rotations: DraggedValues;
   /** Rotation of the layer in degrees when the drag began. */
   startRotation: number;
   /** −1 if the parent mirrors the layer, so that the layer still rotates in the pointer's direction. */
   sign: 1 | -1;
 }
 
-export function turning(layer: Layer, rotations: DraggedValues): Turning {
+export function turning(layer: Layer): Turning {
   const [a, b, c, d] = Renderer.parentMatrix(layer, now());
-  return { layer, rotations, startRotation: number(layer, "rotation"), sign: a * d - b * c < 0 ? -1 : 1 };
+  return { layer, startRotation: number(layer, "rotation"), sign: a * d - b * c < 0 ? -1 : 1 };
 }
 
 /**
@@ -33,8 +32,8 @@ export function turnAll(items: readonly Turning[], main: Turning, degrees: numbe
     const target = Math.round((main.startRotation + main.sign * degrees) / step) * step;
     angle = (target - main.startRotation) * main.sign;
   }
-  for (const { layer, rotations, startRotation, sign } of items)
-    rotations.set(layer, startRotation + sign * angle);
+  for (const { layer, startRotation, sign } of items)
+    Anim.setValue(layer, "rotation", startRotation + sign * angle, now());
   return angle;
 }
 

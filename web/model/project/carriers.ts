@@ -27,7 +27,7 @@ import type { PlaceProp } from "./standing";
  * skeleton to whose bone it is attached, the layer whose path it follows, and whatever moves these. A path changes a
  * layer's position, for example, but not its scale.
  */
-function allCarriersOf(layer: Layer, t: number, prop: PlaceProp): Set<Layer> {
+export function allCarriersOf(layer: Layer, t: number, prop: PlaceProp): Set<Layer> {
   const found = new Set<Layer>();
   const follow = (start: Layer): void => {
     for (const one of [start, ...App.Renderer.carriersOf(start, t)]) {

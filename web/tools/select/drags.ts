@@ -3,10 +3,11 @@ import type { DragBreak, ToolEvent } from "../../core/defs";
 import { invMat, plus, transformDirection } from "../../core/geometry";
 import type { Layer, Matrix } from "../../core/records";
 import { Renderer } from "../../engine/renderer/api";
+import { Anim } from "../../model/anim/api";
 import { History } from "../../model/history/api";
-import { outermost, outermostFor } from "../../model/project/carriers";
+import { outermostFor } from "../../model/project/carriers";
 import { pickLayers } from "../../shell/commands/targets";
-import { DraggedValues } from "../dragged-values";
+import { draggedLayers } from "../dragged-layers";
 import {
   countLabel,
   editableSelection,
@@ -42,8 +43,7 @@ interface Moving {
  */
 export function moveDrag(start: ToolEvent, layers: Layer[], selectionAfterClick?: string | null): Drag {
   const tx = History.begin("Di chuyển lớp");
-  const places = new DraggedValues(outermost(leadersOf(layers), now()), "pos");
-  const movable = places.layers;
+  const movable = draggedLayers(layers, "pos", leadersOf);
   const tellOverruled = watchOverruled(movable, ["pos"], [now()], "không dời theo tay kéo");
   const items: Moving[] = movable.map((layer) => ({
     layer,
@@ -61,7 +61,8 @@ export function moveDrag(start: ToolEvent, layers: Layer[], selectionAfterClick?
         else dx = 0;
       }
       for (const { layer, startPosition, inverse } of items) {
-        places.set(layer, plus(startPosition, transformDirection(inverse, [dx, dy])));
+        const position = plus(startPosition, transformDirection(inverse, [dx, dy]));
+        Anim.setValue(layer, "pos", position, now());
       }
       movedOnCanvas();
     },
@@ -82,8 +83,7 @@ export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit
   const [prop, unmoved] =
     mode === "rot" ? (["rotation", "không xoay"] as const) : (["scale", "không đổi cỡ"] as const);
   const chosen = editableSelection();
-  const values = new DraggedValues(outermost(chosen, now(), prop), prop);
-  const { layers } = values;
+  const layers = draggedLayers(chosen, prop);
   // The layer with the dragged handle may move along with another selected layer (`main`), as a hand with its arm. Then
   // only `main` is scaled or rotated, so the drag is measured from the anchor point of `main`. Otherwise the handle
   // wouldn't stay below the pointer.
@@ -94,7 +94,7 @@ export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit
   const distance = (event: ToolEvent) => Math.hypot(event.x - center.x, event.y - center.y);
   const startDistance = Math.max(1, distance(start));
   const meter = new TurnMeter(center, start);
-  const turns = layers.map((layer) => turning(layer, values));
+  const turns = layers.map(turning);
   const scales = layers.map((layer) => [...pair(layer, "scale")]);
   const mainTurn = turns.find((item) => item.layer === main) ?? turns[0];
   return {
@@ -103,7 +103,7 @@ export function handleDrag(start: ToolEvent, { layer: dragged, mode }: HandleHit
       else {
         const factor = distance(event) / startDistance;
         layers.forEach((layer, i) => {
-          values.set(layer, [scales[i][0] * factor, scales[i][1] * factor]);
+          Anim.setValue(layer, "scale", [scales[i][0] * factor, scales[i][1] * factor], now());
         });
       }
       movedOnCanvas();
