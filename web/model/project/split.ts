@@ -19,7 +19,7 @@ import {
   type Span,
 } from "./cut-comps";
 import { changedStructure } from "./layers";
-import { compsWithin } from "./nesting";
+import { compsWithin, hostedComp } from "./nesting";
 import { cutInside, keepWhole, ownComp, ownCompWithReferences } from "./own-comps";
 import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
 import { compIn, timeInside } from "./within";
@@ -116,16 +116,31 @@ function keepAfterCut(data: CompData | null, cut: number, whole: CompData | null
 const layersWithin = (id: string): Layer[] =>
   [...compsWithin([id])].flatMap((one) => Project.getCompData(one)?.layers ?? []);
 
+/** Returns the layers of those compositions in `second` that are shown nowhere else. */
+function layersOnlyIn(second: CompData): Layer[] {
+  const inside = compsWithin([second.comp.id]);
+  const others = Project.allComps().filter(({ id }) => !inside.has(id));
+  const elsewhere = compsWithin(
+    others.flatMap(({ layers }) => layers.flatMap((one) => hostedComp(one) ?? [])),
+  );
+  return [...inside].flatMap((id) => (elsewhere.has(id) ? [] : (Project.getCompData(id)?.layers ?? [])));
+}
+
 /**
- * Call this after a clip was cut. `before` are the layers that its composition contained. Whatever follows one of them
- * that only the second part still has, such as a voice that begins after the cut, follows the copy there.
+ * Call this after a clip was cut. `before` are the layers that its composition contained, and `second` is the composition
+ * of the second part, with copies of them. Layers inside that part, such as a mouth, then follow the copies there, for
+ * example of a voice. So does everything else that followed a layer which only the second part still has.
  */
 function followCopies(before: readonly Layer[], second: CompData): void {
-  const gone = before.filter(({ id }) => !Project.compIdOf(id));
-  if (!gone.length) return;
   const copies = new Map(layersWithin(second.comp.id).map((layer) => [originOf(layer), layer.id]));
-  const newIds = gone.map((layer) => [layer.id, copies.get(originOf(layer))] as const);
-  passRefsOn(new Map(newIds.flatMap(([old, copy]) => (copy ? [[old, copy]] : []))));
+  const newIds = before.flatMap((layer): [string, string][] => {
+    const copy = copies.get(originOf(layer));
+    return copy && copy !== layer.id ? [[layer.id, copy]] : [];
+  });
+  if (!newIds.length) return;
+  passRefsOn(new Map(newIds), { instead: true, among: new Set(layersOnlyIn(second)) });
+  const gone = newIds.filter(([id]) => !Project.compIdOf(id));
+  if (gone.length) passRefsOn(new Map(gone));
 }
 
 export const splitting = {

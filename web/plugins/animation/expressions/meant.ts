@@ -9,6 +9,7 @@ import type { CompData, Layer } from "../../../core/records";
 import { isSameName } from "../../../core/text";
 import type { LayerExpression } from "../../../model/anim/api";
 import { awaitedNames } from "../../../model/awaited-names";
+import { isCounterpart } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { amplitudeByNameOrNumber, compByName, layerByNameOrNumber } from "./environment/names";
 import { callText, type NameOrNumber, type NamingCall, namingCalls } from "./naming-calls";
@@ -82,6 +83,15 @@ class ExpressionMeaning {
   }
 
   /**
+   * If a scene was cut, each part has its own copies of the layers. A layer that only one part had may have returned to
+   * the other one, in which the call searches. Returns the copy there.
+   */
+  #copyIn(home: CompData | undefined, id: string): Layer | undefined {
+    const layer = home && !layerIn(home.layers, id) ? App.findLayer(id) : null;
+    return layer ? home?.layers.find((one) => isCounterpart(one, layer)) : undefined;
+  }
+
+  /**
    * Finds the layer to which the call refers. This is the layer whose id is stored with the expression. But if that
    * layer has replaced a deleted one, and the user brings the deleted one back, the call refers to the original layer
    * again.
@@ -92,7 +102,8 @@ class ExpressionMeaning {
     const deleted = this.expression.deleted?.[text];
     const home = this.#searchedComp(call);
     if (deleted && homeOfLayer(deleted, home)) return { id: deleted };
-    return id === undefined ? { id: layerInCall(call, home?.layers ?? [])?.id } : { id, deleted };
+    if (id === undefined) return { id: layerInCall(call, home?.layers ?? [])?.id };
+    return { id: this.#copyIn(home, id)?.id ?? id, deleted };
   }
 
   /** Returns the calls that name a deleted layer. */

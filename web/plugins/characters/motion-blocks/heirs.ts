@@ -65,14 +65,15 @@ function isShownByOwner({ owner, comp, blk }: Motion, comps: ReadonlySet<string>
 
 /**
  * Chooses a clip that can store the motion instead of `owner`. The clip must show one of the compositions with the
- * animated layers (`comps`). Parts and copies of `owner` that a cut has made are preferred, then clips in the same
- * composition.
+ * animated layers (`comps`). Clips that were cut from the same clip as `owner` are preferred, then clips in the same
+ * composition, then copies of `owner` in other ones.
  */
 function clipFor({ owner, comp }: Motion, comps: ReadonlySet<string>): Layer | undefined {
   const clips = Project.allLayers().filter((layer) => comps.has(hostedComp(layer) ?? ""));
   return (
-    clips.find((clip) => isPiece(clip, owner) || isCounterpart(clip, owner)) ??
+    clips.find((clip) => isPiece(clip, owner)) ??
     clips.find((clip) => Project.compIdOf(clip) === comp) ??
+    clips.find((clip) => isCounterpart(clip, owner)) ??
     clips[0]
   );
 }
