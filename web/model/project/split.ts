@@ -120,9 +120,9 @@ const layersWithin = (id: string): Layer[] =>
 function layersOnlyIn(second: CompData): Layer[] {
   const inside = compsWithin([second.comp.id]);
   const others = Project.allComps().filter(({ id }) => !inside.has(id));
-  const elsewhere = compsWithin(
-    others.flatMap(({ layers }) => layers.flatMap((one) => hostedComp(one) ?? [])),
-  );
+  const hosted = new Set(others.flatMap(({ layers }) => layers.flatMap((one) => hostedComp(one) ?? [])));
+  hosted.delete(second.comp.id);
+  const elsewhere = compsWithin([...hosted]);
   return [...inside].flatMap((id) => (elsewhere.has(id) ? [] : (Project.getCompData(id)?.layers ?? [])));
 }
 

@@ -315,6 +315,20 @@ test.each([0, 2.5])(
   },
 );
 
+test("if a cut goes through a character, each part of it follows the voice of its own part", () => {
+  const [scene, face] = [Project.createComp({ duration: 6 }), Project.createComp({ duration: 6 })];
+  const mouth = Project.withComp(face, () => clip({ type: "solid", dur: 6 }));
+  const sound = Project.withComp(scene, () => {
+    clip({ type: "comp", dur: 6, data: { compId: face } });
+    return amplitude(Array.from({ length: 180 }, (_, i) => 50 + i));
+  });
+  mouth.links = [link({ amp: sound.id })];
+  const host = clip({ type: "comp", start: 0, dur: 6, data: { compId: scene } });
+  const parts = [host, Project.split(host, 2)!].map((part) => compIn(part)!.layers);
+  const leaders = parts.map((layers) => compIn(layers.find(compIn)!)!.layers[0]!.links![0]!.amp);
+  expect(leaders).toEqual(parts.map((layers) => layers.find(({ type }) => type === "amplitude")!.id));
+});
+
 test("a mouth in one composition goes on following a sound in another one when that is cut", () => {
   const [face, voice] = [Project.createComp({ duration: 6 }), Project.createComp({ duration: 6 })];
   const sound = Project.withComp(voice, () => amplitude(Array.from({ length: 180 }, (_, i) => 50 + i)));
