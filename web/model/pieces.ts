@@ -83,6 +83,16 @@ export const originOf = ({ origin, id }: Layer): string => origin ?? id;
  */
 export const isCounterpart = (one: Layer, other: Layer): boolean => originOf(one) === originOf(other);
 
+/**
+ * When a clip is cut, the layers inside are copied. Returns for each of the `originals` the id of its copy among `layers`,
+ * by the id of the original.
+ */
+export function copiesOf(originals: readonly Layer[], layers: readonly Layer[]): Map<string, string> {
+  const copies = new Map(layers.map((layer) => [originOf(layer), layer.id]));
+  const ids = originals.map((layer) => [layer.id, copies.get(originOf(layer))] as const);
+  return new Map(ids.flatMap(([id, copy]) => (copy && copy !== id ? [[id, copy]] : [])));
+}
+
 /** Marks two clips as parts of the same cut clip. References to the clip then lead to whichever part is active. */
 export function markPieces(clip: Layer, piece: Layer): void {
   clip.pieceOf ??= newId("pc");

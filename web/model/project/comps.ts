@@ -5,6 +5,8 @@ import { UI } from "../../ui/api";
 import { adoptComp, defaultComp, layersAside } from "../comp";
 import { History } from "../history/api";
 import { Inplace } from "../inplace/api";
+import { copiesOf } from "../pieces";
+import { passRefsOn } from "../refs";
 import { Project, type ProjectApi } from "./api";
 import { neededByCut } from "./cut-comps";
 import { hostedComp } from "./nesting";
@@ -74,6 +76,9 @@ export const comps = {
       Project._pauseLayer(layer);
     });
     comps.delete(id);
+    // The composition may have belonged to a deleted part of a cut clip. What followed its layers then follows the copies in
+    // another part.
+    passRefsOn(copiesOf(data.layers, Project.allLayers()));
     App.emit("comps:changed");
     return true;
   },

@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { markPieces, originOf } from "../pieces";
+import { copiesOf, markPieces } from "../pieces";
 import { passRefsOn } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SplitOptions } from "./api";
@@ -19,7 +19,7 @@ import {
   type Span,
 } from "./cut-comps";
 import { changedStructure } from "./layers";
-import { compsWithin, hostedComp } from "./nesting";
+import { compsWithin } from "./nesting";
 import { cutInside, keepWhole, ownComp, ownCompWithReferences } from "./own-comps";
 import { ceilToFrame, floorToFrame, offsetAt } from "./timing";
 import { compIn, timeInside } from "./within";
@@ -113,34 +113,22 @@ function keepAfterCut(data: CompData | null, cut: number, whole: CompData | null
   keepBetween(data, { from: start }, whole);
 }
 
-const layersWithin = (id: string): Layer[] =>
-  [...compsWithin([id])].flatMap((one) => Project.getCompData(one)?.layers ?? []);
-
-/** Returns the layers of those compositions in `second` that are shown nowhere else. */
-function layersOnlyIn(second: CompData): Layer[] {
-  const inside = compsWithin([second.comp.id]);
-  const others = Project.allComps().filter(({ id }) => !inside.has(id));
-  const hosted = new Set(others.flatMap(({ layers }) => layers.flatMap((one) => hostedComp(one) ?? [])));
-  hosted.delete(second.comp.id);
-  const elsewhere = compsWithin([...hosted]);
-  return [...inside].flatMap((id) => (elsewhere.has(id) ? [] : (Project.getCompData(id)?.layers ?? [])));
-}
+const layersIn = (ids: Iterable<string>): Layer[] =>
+  [...ids].flatMap((id) => Project.getCompData(id)?.layers ?? []);
 
 /**
- * Call this after a clip was cut. `before` are the layers that its composition contained, and `second` is the composition
- * of the second part, with copies of them. Layers inside that part, such as a mouth, then follow the copies there, for
- * example of a voice. So does everything else that followed a layer which only the second part still has.
+ * Call this after a clip was cut. `compsBefore` are the compositions that were visible through it, `before` are their
+ * layers, and `second` is the composition that the second part shows now.
+ *
+ * What the cut has copied for the second part, such as a mouth, then follows the copies there, for example of a voice. So
+ * does everything else that followed a layer which only the second part still has.
  */
-function followCopies(before: readonly Layer[], second: CompData): void {
-  const copies = new Map(layersWithin(second.comp.id).map((layer) => [originOf(layer), layer.id]));
-  const newIds = before.flatMap((layer): [string, string][] => {
-    const copy = copies.get(originOf(layer));
-    return copy && copy !== layer.id ? [[layer.id, copy]] : [];
-  });
-  if (!newIds.length) return;
-  passRefsOn(new Map(newIds), { instead: true, among: new Set(layersOnlyIn(second)) });
-  const gone = newIds.filter(([id]) => !Project.compIdOf(id));
-  if (gone.length) passRefsOn(new Map(gone));
+function followCopies(compsBefore: ReadonlySet<string>, before: readonly Layer[], second: CompData): void {
+  const inside = [...compsWithin([second.comp.id])];
+  const copied = layersIn(inside.filter((id) => !compsBefore.has(id)));
+  passRefsOn(copiesOf(before, copied), { instead: true, among: new Set(copied) });
+  const gone = before.filter(({ id }) => !Project.compIdOf(id));
+  if (gone.length) passRefsOn(copiesOf(gone, layersIn(inside)));
 }
 
 export const splitting = {
@@ -152,7 +140,8 @@ export const splitting = {
     const inner = options.shallow ? null : cutInside(layer);
     const shown = Project.getCompData(inner);
     const whole = shown && keepWhole(layer, shown, timeInside([layer], util.timeOfFrame(cut)));
-    const before = inner ? layersWithin(inner) : [];
+    const compsBefore = compsWithin(inner ? [inner] : []);
+    const before = layersIn(compsBefore);
     const [second] = Project.copyLayers([layer], { comps: inner ? [inner] : [], piece: true }) as [Layer];
     setFrames(second, cut, to);
     setFrames(layer, from, cut);
@@ -164,7 +153,7 @@ export const splitting = {
     if (inner) {
       keepAfterCut(Project.getCompData(second.data.compId), second.srcOffset, whole);
       keepBeforeCut(ownCompWithReferences(layer), second.srcOffset, whole);
-      followCopies(before, compIn(second)!);
+      followCopies(compsBefore, before, compIn(second)!);
       App.emit("comps:changed");
     }
     if (options.newRow) Tracks.moveToNewRow([second], layer.row ?? null);

@@ -9,7 +9,7 @@ import type { CompData, Layer } from "../../../core/records";
 import { isSameName } from "../../../core/text";
 import type { LayerExpression } from "../../../model/anim/api";
 import { awaitedNames } from "../../../model/awaited-names";
-import { isCounterpart } from "../../../model/pieces";
+import { isCounterpart, isPiece } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
 import { amplitudeByNameOrNumber, compByName, layerByNameOrNumber } from "./environment/names";
 import { callText, type NameOrNumber, type NamingCall, namingCalls } from "./naming-calls";
@@ -88,7 +88,7 @@ class ExpressionMeaning {
    */
   #copyIn(home: CompData | undefined, id: string): Layer | undefined {
     const layer = home && !layerIn(home.layers, id) ? App.findLayer(id) : null;
-    return layer ? home?.layers.find((one) => isCounterpart(one, layer)) : undefined;
+    return layer ? home?.layers.find((one) => isCounterpart(one, layer) && !isPiece(one, layer)) : undefined;
   }
 
   /**

@@ -1,5 +1,6 @@
 import { App } from "../../../core/app";
 import type { CompData, Layer } from "../../../core/records";
+import { isSameName } from "../../../core/text";
 import { Renderer } from "../../../engine/renderer/api";
 import { Inplace } from "../../../model/inplace/api";
 import { isCounterpart, pieceAt } from "../../../model/pieces";
@@ -78,16 +79,20 @@ function drawnPath(innerComp: string, outerComp: string): Layer[] | null {
 
 /**
  * If a clip was cut, each part shows its own copy of a sound, but both may show the same character. Returns the copy of
- * the sound that lies beside or around the character in the frame that is being drawn, or else the sound itself.
+ * the sound that lies beside or around the character in the frame that is being drawn. If the user has recorded the sound
+ * again in this part, this is the new one with the same name. If there is none, returns the sound itself.
  *
  * `follower`: the layer that moves with the loudness of the sound, or the id of its composition.
  */
 function copyAround(sound: FoundLayer, follower: Layer | string): FoundLayer {
   const from = compIdOf(follower);
   if (!from || from === sound.home.comp.id || drawnPath(from, sound.home.comp.id)) return sound;
+  const { name } = sound.layer;
   for (const { id } of layersBeingDrawn().toReversed()) {
     const home = findLayer(id)?.home;
-    const layer = home?.layers.find((one) => isCounterpart(one, sound.layer));
+    const layer =
+      home?.layers.find((one) => isCounterpart(one, sound.layer)) ??
+      home?.layers.find((one) => isAmplitude(one) && isSameName(one.name, name));
     if (layer) return { layer, home: home! };
   }
   return sound;
