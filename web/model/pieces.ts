@@ -74,6 +74,15 @@ export function writeAlong<T>(
   return (shown.length ? shown : [pieceAt(clip, from, layers)]).map((piece) => write(piece));
 }
 
+/** Separates an `origin` from the mark of an import. */
+export const ORIGIN_MARK = "@";
+
+/**
+ * Returns the text from which a layer's random movements are computed. Copies of a layer have the same one, also in other
+ * projects.
+ */
+export const seedOf = (layer: Layer): string => originOf(layer).split(ORIGIN_MARK)[0]!;
+
 /** Returns the id of the layer from which this one was copied when a clip was cut, or else its own id. */
 export const originOf = ({ origin, id }: Layer): string => origin ?? id;
 

@@ -2,6 +2,7 @@ import { App } from "../../core/app";
 import type { CompData } from "../../core/records";
 import { util } from "../../core/util";
 import { unknownLayersIn } from "../comp";
+import { ORIGIN_MARK } from "../pieces";
 import { type CopiedLayers, relateCopies } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SavedComp, type SavedLayer } from "./api";
@@ -39,15 +40,14 @@ function renumber(layers: readonly SavedLayer[]): Ids {
 /**
  * A cut removes layers from a composition. If the user lengthens the composition again, these layers are restored from
  * a hidden copy. Layers of the composition and of this copy correspond to each other if they have the same `origin`. So
- * imported layers keep their `origin` although they get new ids, and no new layer may get an id that equals an
- * `origin`.
+ * imported layers keep their `origin`, although they get new ids. A mark, which is different for each import, is added to
+ * it, because layers of this project may have the same ids as those of the other one.
  */
-function keepOrigins(comps: readonly SavedComp[]): void {
-  const { project } = App;
+function markOrigins(comps: readonly SavedComp[], mark: string): void {
   for (const { comp, layers = [] } of comps) {
     for (const layer of layers) {
       if (comp.cut || comp.hidden) layer.origin ??= layer.id;
-      project.nextLayerId = Math.max(project.nextLayerId, Project.idNum(layer.origin ?? "") + 1);
+      if (layer.origin) layer.origin += ORIGIN_MARK + mark;
     }
   }
 }
@@ -90,7 +90,7 @@ export const importing = {
       return id;
     });
     const saved: SavedComp[] = util.clone([...comps]);
-    keepOrigins(saved);
+    markOrigins(saved, newCompIds[0] ?? "");
     const all = saved.map((data, i) => prepareComp(data, newCompIds[i]!));
     const created = all.map(({ comp, layers }): CompData => ({ comp, layers }));
     const own = util.clone([...forOpenComp]);

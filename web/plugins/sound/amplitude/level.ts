@@ -1,5 +1,5 @@
 import { App } from "../../../core/app";
-import type { CompData, Layer } from "../../../core/records";
+import type { CompData, Composition, Layer } from "../../../core/records";
 import { isSameName } from "../../../core/text";
 import { Renderer } from "../../../engine/renderer/api";
 import { Inplace } from "../../../model/inplace/api";
@@ -77,6 +77,10 @@ function drawnPath(innerComp: string, outerComp: string): Layer[] | null {
   return null;
 }
 
+/** Whether the compositions belong to two parts of the same cut clip. */
+const arePartsOfOneClip = ({ cut: one }: Composition, { cut: other }: Composition): boolean =>
+  one !== undefined && other !== undefined && one.whole === other.whole;
+
 /**
  * If a clip was cut, each part shows its own copy of a sound, but both may show the same character. Returns the copy of
  * the sound that lies beside or around the character in the frame that is being drawn. If the user has recorded the sound
@@ -90,9 +94,12 @@ function copyAround(sound: FoundLayer, follower: Layer | string): FoundLayer {
   const { name } = sound.layer;
   for (const { id } of layersBeingDrawn().toReversed()) {
     const home = findLayer(id)?.home;
+    const sounds = home?.layers.filter(isAmplitude) ?? [];
     const layer =
-      home?.layers.find((one) => isCounterpart(one, sound.layer)) ??
-      home?.layers.find((one) => isAmplitude(one) && isSameName(one.name, name));
+      sounds.find((one) => isCounterpart(one, sound.layer)) ??
+      (home && arePartsOfOneClip(home.comp, sound.home.comp)
+        ? sounds.find((one) => isSameName(one.name, name))
+        : undefined);
     if (layer) return { layer, home: home! };
   }
   return sound;

@@ -1,6 +1,7 @@
 import type { Composition, Layer, PropValue } from "../../../../core/records";
 import { Renderer } from "../../../../engine/renderer/api";
 import { Anim, type LayerExpression } from "../../../../model/anim/api";
+import { seedOf } from "../../../../model/pieces";
 import { Project } from "../../../../model/project/api";
 import type { Value } from "../script/things";
 import { hashOf, Random } from "./random";
@@ -41,7 +42,7 @@ export function evaluatedPropertyAt(
   keyed: PropValue,
 ): EvaluatedProperty {
   const scope = { comp: Renderer.curComp(), layers: Renderer.curLayers() };
-  const random = new Random(hashOf(`${layer.origin ?? layer.id}|${prop}`), Math.round(t * scope.comp.fps));
+  const random = new Random(hashOf(`${seedOf(layer)}|${prop}`), Math.round(t * scope.comp.fps));
   return {
     scope,
     layer,
