@@ -1,8 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { copiesOf, markPieces } from "../pieces";
-import { passRefsOn } from "../refs";
+import { markPieces } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi, type SplitOptions } from "./api";
 import { insertAt } from "./copies";
@@ -18,6 +17,7 @@ import {
   neededIn,
   type Span,
 } from "./cut-comps";
+import { followCopies, layersIn } from "./cut-followers";
 import { changedStructure } from "./layers";
 import { compsWithin } from "./nesting";
 import { cutInside, keepWhole, ownComp, ownCompWithReferences } from "./own-comps";
@@ -111,24 +111,6 @@ function keepAfterCut(data: CompData | null, cut: number, whole: CompData | null
     cutStart(layer, data.comp, start);
   }
   keepBetween(data, { from: start }, whole);
-}
-
-const layersIn = (ids: Iterable<string>): Layer[] =>
-  [...ids].flatMap((id) => Project.getCompData(id)?.layers ?? []);
-
-/**
- * Call this after a clip was cut. `compsBefore` are the compositions that were visible through it, `before` are their
- * layers, and `second` is the composition that the second part shows now.
- *
- * What the cut has copied for the second part, such as a mouth, then follows the copies there, for example of a voice. So
- * does everything else that followed a layer which only the second part still has.
- */
-function followCopies(compsBefore: ReadonlySet<string>, before: readonly Layer[], second: CompData): void {
-  const inside = [...compsWithin([second.comp.id])];
-  const copied = layersIn(inside.filter((id) => !compsBefore.has(id)));
-  passRefsOn(copiesOf(before, copied), { instead: true, among: new Set(copied) });
-  const gone = before.filter(({ id }) => !Project.compIdOf(id));
-  if (gone.length) passRefsOn(copiesOf(gone, layersIn(inside)));
 }
 
 export const splitting = {

@@ -250,11 +250,13 @@ test("who follows a sound inside a composition goes on to hear it when that is c
   const inner = Project.createComp({ duration: 6 });
   const sound = Project.withComp(inner, () => amplitude(Array.from({ length: 180 }, (_, i) => 50 + i)));
   const host = clip({ type: "comp", start: 0, dur: 6, data: { compId: inner } });
-  const layer = clip({ type: "solid", start: 0, dur: 6 });
-  const heard = () => [1, 5].map((t) => Amplitude.valueAt(sound.id, t, layer));
+  const layer = clip({ type: "solid", start: 0, dur: 6, links: [link({ amp: sound.id })] });
+  const heard = () => [1, 5].map((t) => Amplitude.linkValue(layer.links![0]!, t, layer));
   const before = heard();
   Project.split(host, 3);
   expect(heard()).toEqual(before);
+  Project.removeLayers([host.id]);
+  expect(heard()[1]).toBe(before[1]);
 });
 
 test.each([
