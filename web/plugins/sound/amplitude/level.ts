@@ -1,10 +1,11 @@
 import { App } from "../../../core/app";
-import type { CompData, Composition, Layer } from "../../../core/records";
+import type { CompData, Layer } from "../../../core/records";
 import { isSameName } from "../../../core/text";
 import { Renderer } from "../../../engine/renderer/api";
 import { Inplace } from "../../../model/inplace/api";
-import { isCounterpart, pieceAt } from "../../../model/pieces";
+import { isCounterpart, originOf, pieceAt } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
+import { limitsOf } from "../../../model/project/cut-comps";
 import { hostedComp } from "../../../model/project/nesting";
 import { compIn, timeAround, timeInside } from "../../../model/project/within";
 import { Amplitude, type AmplitudeApi, type AmplitudeEntry } from "../amplitude-api";
@@ -77,29 +78,34 @@ function drawnPath(innerComp: string, outerComp: string): Layer[] | null {
   return null;
 }
 
-/** Whether the compositions belong to two parts of the same cut clip. */
-const arePartsOfOneClip = ({ cut: one }: Composition, { cut: other }: Composition): boolean =>
-  one !== undefined && other !== undefined && one.whole === other.whole;
+/**
+ * `home` is a part of a cut scene that lacks its copy of a sound from another part. Returns the sound that the user has
+ * recorded there instead: one with the same name. Returns undefined if the part never had a copy, because the sound isn't
+ * heard during this part, or if both compositions have nothing to do with each other.
+ */
+function newRecording({ comp, layers }: CompData, { layer, home }: FoundLayer): Layer | undefined {
+  const { start = layer.start, end = Project.layerEnd(layer) } = layer.uncut ?? {};
+  if (!comp.cut || !home.comp.cut || start >= limitsOf(comp).to || end <= limitsOf(comp).from)
+    return undefined;
+  const origins = new Set(home.layers.map(originOf));
+  const isSameCut = comp.cut.whole !== undefined && comp.cut.whole === home.comp.cut.whole;
+  if (!isSameCut && !layers.some((one) => origins.has(originOf(one)))) return undefined;
+  return layers.find((one) => isAmplitude(one) && isSameName(one.name, layer.name));
+}
 
 /**
  * If a clip was cut, each part shows its own copy of a sound, but both may show the same character. Returns the copy of
- * the sound that lies beside or around the character in the frame that is being drawn. If the user has recorded the sound
- * again in this part, this is the new one with the same name. If there is none, returns the sound itself.
+ * the sound that lies beside or around the character in the frame that is being drawn, or else the sound itself.
  *
  * `follower`: the layer that moves with the loudness of the sound, or the id of its composition.
  */
 function copyAround(sound: FoundLayer, follower: Layer | string): FoundLayer {
   const from = compIdOf(follower);
   if (!from || from === sound.home.comp.id || drawnPath(from, sound.home.comp.id)) return sound;
-  const { name } = sound.layer;
   for (const { id } of layersBeingDrawn().toReversed()) {
     const home = findLayer(id)?.home;
-    const sounds = home?.layers.filter(isAmplitude) ?? [];
-    const layer =
-      sounds.find((one) => isCounterpart(one, sound.layer)) ??
-      (home && arePartsOfOneClip(home.comp, sound.home.comp)
-        ? sounds.find((one) => isSameName(one.name, name))
-        : undefined);
+    const copy = home?.layers.find((one) => isAmplitude(one) && isCounterpart(one, sound.layer));
+    const layer = copy ?? (home && newRecording(home, sound));
     if (layer) return { layer, home: home! };
   }
   return sound;
