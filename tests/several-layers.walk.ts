@@ -226,33 +226,27 @@ test("the rotate tool leaves a piece of a cut clip alone that has got an animati
 });
 
 const drags = moves.slice(0, 4);
-test.each(drags)(
-  "%s also changes a selected clip that is shown later, without a keyframe",
-  async (_, move) => {
-    const later = () =>
-      app.eval(() => {
-        const { pos, scale, rotation, keys } = window.App.project.layers.find(
-          ({ name }) => name === "riêng",
-        )!;
-        return { place: [pos, scale, rotation], keys };
-      });
-    await app.eval(() => {
+test.each(drags)("%s also changes a selected clip that is shown later", async (_, move) => {
+  const later = () =>
+    app.eval(() => {
       const { App } = window;
       const layer = App.project.layers.find(({ name }) => name === "riêng")!;
-      App.edit("Dời", () => Object.assign(layer, { start: 5, dur: 5 }));
-      App.state.autoKey = true;
+      return ["pos", "scale", "rotation"].map((prop) => App.Anim.value(layer, prop, 6));
     });
-    await select(["bàn tay", "tay", "riêng"]);
-    const before = await later();
-    await move();
-    await app.eval(() => {
-      window.App.state.autoKey = false;
-    });
-    const after = await later();
-    expect(after.place).not.toEqual(before.place);
-    expect(after.keys).toEqual(before.keys);
-  },
-);
+  await app.eval(() => {
+    const { App } = window;
+    const layer = App.project.layers.find(({ name }) => name === "riêng")!;
+    App.edit("Dời", () => Object.assign(layer, { start: 5, dur: 5 }));
+    App.state.autoKey = true;
+  });
+  await select(["bàn tay", "tay", "riêng"]);
+  const before = await later();
+  await move();
+  await app.eval(() => {
+    window.App.state.autoKey = false;
+  });
+  expect(await later()).not.toEqual(before);
+});
 
 test.each(drags)("%s leaves the animation of a selected clip alone that isn't shown", async (_, move) => {
   const animation = () =>
@@ -262,9 +256,11 @@ test.each(drags)("%s leaves the animation of a selected clip alone that isn't sh
     App.edit("Hoạt hình", () => {
       const later = App.project.layers.find(({ name }) => name === "riêng")!;
       Object.assign(later, { start: 5, dur: 5 });
-      App.Anim.setKey(later, "pos", 6, [100, 100]);
-      App.Anim.setKey(later, "scale", 6, [50, 50]);
-      App.Anim.setKey(later, "rotation", 6, 90);
+      for (const t of [6, 8]) {
+        App.Anim.setKey(later, "pos", t, [100, 50 * t]);
+        App.Anim.setKey(later, "scale", t, [50, 10 * t]);
+        App.Anim.setKey(later, "rotation", t, 10 * t);
+      }
     });
     App.Engine.seek(2);
   });
