@@ -4,10 +4,10 @@
  */
 
 import type { CompData, Layer } from "../../core/records";
-import { copiesOf, isPiece } from "../pieces";
+import { copiesOf } from "../pieces";
 import { passRefsOn } from "../refs";
 import { Project } from "./api";
-import { compsWithin, hostedComp } from "./nesting";
+import { compsWithin } from "./nesting";
 
 /** Returns the layers of the compositions with these ids. */
 export const layersIn = (ids: Iterable<string>): Layer[] =>
@@ -30,23 +30,4 @@ export function followCopies(
   passRefsOn(copiesOf(before, copied), { instead: true, among: new Set(copied) });
   const gone = before.filter(({ id }) => !Project.compIdOf(id));
   if (gone.length) passRefsOn(copiesOf(gone, layersIn(inside)));
-}
-
-/**
- * Call this before the layers `removed` are deleted; `kept` stay in their composition. If a part of a cut clip is among the
- * deleted ones, whatever followed a layer inside it follows the copy in a remaining part.
- */
-export function followRemainingParts(removed: readonly Layer[], kept: readonly Layer[]): void {
-  for (const clip of removed) {
-    const shown = clip.pieceOf && hostedComp(clip);
-    const other = shown && kept.map((one) => isPiece(one, clip) && hostedComp(one)).find(Boolean);
-    if (!shown || !other) continue;
-    const isElsewhere = (one: Layer) => hostedComp(one) === shown && !removed.includes(one);
-    if (Project.allLayers().some(isElsewhere)) continue;
-    const remaining = compsWithin([other]);
-    const gone = new Set([...compsWithin([shown])].filter((id) => !remaining.has(id)));
-    const followers = Project.allComps().flatMap(({ id, layers }) => (gone.has(id) ? [] : layers));
-    const copies = copiesOf(layersIn(gone), layersIn(remaining));
-    passRefsOn(copies, { instead: true, among: new Set(followers) });
-  }
 }

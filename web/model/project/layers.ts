@@ -10,7 +10,6 @@ import { redirectRefs } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { replaceItems } from "../tracks/place";
 import { type AddLayerOptions, Project, type ProjectApi } from "./api";
-import { followRemainingParts } from "./cut-followers";
 import { allLayersIn, removeAside } from "./format/aside";
 import { rememberCarried } from "./leaving";
 import { emptyRt, mediaAddresses } from "./media";
@@ -134,7 +133,6 @@ export const layers = {
     ) as [Layer[], Layer[]];
     removed.forEach(Project._pauseLayer);
     redirectRefs(removed, kept);
-    followRemainingParts(removed, kept);
     const settle = rememberCarried(kept, removedIds, App.state.time);
     for (const layer of kept) {
       if (!layer.parent || !removedIds.has(layer.parent)) continue;

@@ -331,6 +331,33 @@ test("if a cut goes through a character, each part of it follows the voice of it
   expect(leaders).toEqual(parts.map((layers) => layers.find(({ type }) => type === "amplitude")!.id));
 });
 
+test("after a cut, a mouth follows a new recording of its voice, but never another voice of the same name", () => {
+  const [scene, face] = [Project.createComp({ duration: 6 }), Project.createComp({ duration: 6 })];
+  const mouth = Project.withComp(face, () => clip({ type: "solid", dur: 6 }));
+  const voice = (level: number, start: number, dur: number) =>
+    amplitude(Array(dur * 30).fill(level), { name: "Thoại", start });
+  const own = Project.withComp(scene, () => {
+    for (const start of [0, 2])
+      clip({ type: "comp", start, dur: start + 2, srcOffset: start, data: { compId: face } });
+    voice(200, 3, 3);
+    return voice(100, 0, 3);
+  });
+  const host = clip({ type: "comp", start: 0, dur: 6, data: { compId: scene } });
+  const second = Project.split(host, 2)!;
+  const heard = () =>
+    [2.5, 5].map((t) => {
+      const character = compIn(second)!.layers.find(({ type }) => type === "comp")!;
+      const level = () => Math.round(Amplitude.valueAt(own.id, t, mouth) * 255);
+      return Renderer.nest(second, second.data.compId!, () => Renderer.nest(character, face, level));
+    });
+  expect(heard()).toEqual([100, 0]);
+  const copy = compIn(second)!.layers.find(({ origin }) => origin === own.id)!;
+  Project.withComp(second.data.compId!, () => Project.removeLayers([copy.id]));
+  expect(heard()).toEqual([0, 0]);
+  Project.withComp(second.data.compId!, () => voice(150, 2, 1));
+  expect(heard()).toEqual([150, 0]);
+});
+
 test("a mouth in one composition goes on following a sound in another one when that is cut", () => {
   const [face, voice] = [Project.createComp({ duration: 6 }), Project.createComp({ duration: 6 })];
   const sound = Project.withComp(voice, () => amplitude(Array.from({ length: 180 }, (_, i) => 50 + i)));

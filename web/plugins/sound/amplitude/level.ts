@@ -1,11 +1,11 @@
 import { App } from "../../../core/app";
-import type { CompData, Layer } from "../../../core/records";
+import type { CompData, Composition, Layer } from "../../../core/records";
 import { isSameName } from "../../../core/text";
 import { Renderer } from "../../../engine/renderer/api";
 import { Inplace } from "../../../model/inplace/api";
-import { isCounterpart, originOf, pieceAt } from "../../../model/pieces";
+import { isCounterpart, isPiece, originOf, pieceAt } from "../../../model/pieces";
 import { Project } from "../../../model/project/api";
-import { limitsOf } from "../../../model/project/cut-comps";
+import { isSeen, limitsOf } from "../../../model/project/cut-comps";
 import { hostedComp } from "../../../model/project/nesting";
 import { compIn, timeAround, timeInside } from "../../../model/project/within";
 import { Amplitude, type AmplitudeApi, type AmplitudeEntry } from "../amplitude-api";
@@ -78,19 +78,39 @@ function drawnPath(innerComp: string, outerComp: string): Layer[] | null {
   return null;
 }
 
+const layersBeforeCut = ({ cut }: Composition): readonly Layer[] =>
+  Project.getCompData(cut?.whole)?.layers ?? [];
+
+/** Whether a part of a cut scene has a copy of the sound, or lacks it only because the sound isn't heard during this part. */
+function isKnownIn({ comp, layers }: CompData, sound: Layer): boolean {
+  if (layers.some((one) => isCounterpart(one, sound))) return true;
+  const original = layersBeforeCut(comp).find((one) => isCounterpart(one, sound));
+  return original !== undefined && !isSeen(original, limitsOf(comp));
+}
+
 /**
- * `home` is a part of a cut scene that lacks its copy of a sound from another part. Returns the sound that the user has
- * recorded there instead: one with the same name. Returns undefined if the part never had a copy, because the sound isn't
- * heard during this part, or if both compositions have nothing to do with each other.
+ * A part of a cut scene may lack its copy of a sound from another part (`home`). Returns the sound that the user has
+ * recorded there instead: one with the same name that is unknown in the other part. Returns undefined if the part never had
+ * a copy, because the sound isn't heard during this part, or if both compositions have nothing to do with each other.
  */
 function newRecording({ comp, layers }: CompData, { layer, home }: FoundLayer): Layer | undefined {
   const { start = layer.start, end = Project.layerEnd(layer) } = layer.uncut ?? {};
-  if (!comp.cut || !home.comp.cut || start >= limitsOf(comp).to || end <= limitsOf(comp).from)
+  if (!comp.cut || !home.comp.cut || !isSeen({ ...layer, start, dur: end - start }, limitsOf(comp)))
     return undefined;
   const origins = new Set(home.layers.map(originOf));
   const isSameCut = comp.cut.whole !== undefined && comp.cut.whole === home.comp.cut.whole;
   if (!isSameCut && !layers.some((one) => origins.has(originOf(one)))) return undefined;
-  return layers.find((one) => isAmplitude(one) && isSameName(one.name, layer.name));
+  return layers.find((one) => isAmplitude(one) && isSameName(one.name, layer.name) && !isKnownIn(home, one));
+}
+
+/** Returns the origins of all parts of a sound. There are several if the sound itself was cut, maybe before its scene. */
+function originsOfSound({ layer, home }: FoundLayer): Set<string> {
+  const lists = layer.pieceOf ? [home.layers, layersBeforeCut(home.comp)] : [];
+  const parts = lists.flatMap((layers) => {
+    const copy = sameOrCopyIn(layer, layers);
+    return copy ? layers.filter((one) => isPiece(one, copy)) : [];
+  });
+  return new Set([layer, ...parts].map(originOf));
 }
 
 /**
@@ -102,9 +122,10 @@ function newRecording({ comp, layers }: CompData, { layer, home }: FoundLayer): 
 function copyAround(sound: FoundLayer, follower: Layer | string): FoundLayer {
   const from = compIdOf(follower);
   if (!from || from === sound.home.comp.id || drawnPath(from, sound.home.comp.id)) return sound;
+  const origins = originsOfSound(sound);
   for (const { id } of layersBeingDrawn().toReversed()) {
     const home = findLayer(id)?.home;
-    const copy = home?.layers.find((one) => isAmplitude(one) && isCounterpart(one, sound.layer));
+    const copy = home?.layers.find((one) => isAmplitude(one) && origins.has(originOf(one)));
     const layer = copy ?? (home && newRecording(home, sound));
     if (layer) return { layer, home: home! };
   }
@@ -163,7 +184,7 @@ function secondPartOfCutSound(sound: FoundLayer, follower: Layer | string, t: nu
   const to = sound.home.comp.id;
   if (!from || from === to) return null;
   const path = pathThroughFollower(follower, to) ?? Project.compPath(from, to);
-  if (!path && !Project.compPath(to, from)) return soundCopyInUnrelatedComp(sound, t);
+  if (!path && !Project.compPath(to, from)) return soundCopyInUnrelatedComp(sound, follower, t);
   let layers = Project.getCompData(from)?.layers ?? [];
   let time = t;
   for (const layerOnPath of path ?? []) {
@@ -188,19 +209,27 @@ function nestedClipsThatWereCut(): Layer[] {
 
 /**
  * Finds the sound with which a layer of another composition moves. If a clip that shows the sound's composition was
- * cut, each part of the clip has its own copy of the sound. Returns the copy that is heard at `time`.
+ * cut, each part of the clip has its own copy of the sound. Returns the copy that is heard at time `t`.
  *
- * Neither composition contains the other, so times can't be converted between them, and `time` is used for both.
+ * As long as a clip shows the sound's own composition, `t` is used for the copies too, because neither composition contains
+ * the other. If that part was deleted, `follower` hears the remaining ones at their own times.
  */
-function soundCopyInUnrelatedComp({ layer, home }: FoundLayer, time: number): LayerAtTime | null {
+function soundCopyInUnrelatedComp(
+  { layer, home }: FoundLayer,
+  follower: Layer | string,
+  t: number,
+): LayerAtTime | null {
   const cutClips = nestedClipsThatWereCut();
   const clipsWithSound = cutClips.filter((clip) => hostedComp(clip) === home.comp.id);
   const partsOfThoseClips = cutClips.filter((clip) =>
     clipsWithSound.some(({ pieceOf }) => pieceOf === clip.pieceOf),
   );
-  const soundCopies = partsOfThoseClips.map((clip) => sameOrCopyIn(layer, compIn(clip)?.layers ?? []));
-  const soundCopy = soundCopies.find((one) => one && isActiveAt(one, time));
-  return soundCopy ? { layer: soundCopy, time } : null;
+  for (const clip of clipsWithSound.length ? partsOfThoseClips : cutClips) {
+    const soundCopy = sameOrCopyIn(layer, compIn(clip)?.layers ?? []);
+    const time = clipsWithSound.length ? t : timeFor(follower, hostedComp(clip)!, t);
+    if (soundCopy && isActiveAt(soundCopy, time)) return { layer: soundCopy, time };
+  }
+  return null;
 }
 
 /** Returns the layer itself if the list contains it, or else its copy in the list. */
