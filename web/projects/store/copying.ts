@@ -13,7 +13,7 @@ import type { LibraryMediaRecord, LibraryProjectMeta } from "./api";
 import { type PendingFile, pending, pendingFiles, sizeOf } from "./pending";
 import { projectStorage } from "./shelf";
 import { hasRoom, noRoom } from "./shortage";
-import { sourceOf } from "./source";
+import { partsOf, sourceOf } from "./source";
 
 declare module "../../core/events" {
   interface Events {
@@ -88,14 +88,21 @@ async function addChecked(project: string, files: ReadonlyMap<string, LibraryMed
 
 /**
  * Copies files into the library. If the original file of a medium is removed or changed meanwhile, the medium is copied
- * from the project file instead. A browser also begins anew if the user saves the project to the file from which media
- * are being copied; the desktop program just goes on.
+ * from the project file instead.
+ *
+ * `wasInterrupted`: a save has replaced the project file during the last attempt. The media are then first copied in
+ * parts, which further saves don't interrupt.
  */
-async function copyFiles(project: string, group: readonly PendingFile[]): Promise<void> {
+async function copyFiles(
+  project: string,
+  group: readonly PendingFile[],
+  wasInterrupted = false,
+): Promise<void> {
   await mayRead();
   const sources = await Promise.all(group.map(sourceOf));
-  const files = new Map(group.map(({ key, record }, i) => [key, { ...record, blob: sources[i]! }]));
   try {
+    const blobs = wasInterrupted ? await Promise.all(group.map(partsOf)) : sources;
+    const files = new Map(group.map(({ key, record }, i) => [key, { ...record, blob: blobs[i]! }]));
     await addChecked(project, files);
   } catch (error) {
     // Copying also fails if the user removes one of these media or replaces its file meanwhile. Then try again with the
@@ -103,7 +110,7 @@ async function copyFiles(project: string, group: readonly PendingFile[]): Promis
     const left = group.filter((one) => pending.get(one.key) === one);
     const next = await Promise.all(left.map(sourceOf));
     if (!left.length || next.every((source) => sources.includes(source))) throw error;
-    await copyFiles(project, left);
+    await copyFiles(project, left, true);
   }
 }
 

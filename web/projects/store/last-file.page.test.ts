@@ -236,6 +236,25 @@ test("the question on closing tells which films the next start copies from the p
   adding.mockRestore();
 });
 
+test.each([
+  ["is replaced by another one without a question if its project file contains the film", true],
+  ["isn't replaced without a question if no other file contains the film", false],
+])("a project whose film the full library can't take %s", async (_, isSaved) => {
+  const full = new DOMException("", "QuotaExceededError");
+  const adding = vi.spyOn(projectStorage, "add").mockRejectedValue(full);
+  await addMedium(new File([await clipFile(), new Uint8Array(9e6)], "phim.mp4", { type: "video/mp4" }));
+  App.markDirty();
+  await onDisk("phim.kivrel", "");
+  ProjectFile.handle = await folder.getFileHandle("phim.kivrel");
+  if (isSaved) expect(await ProjectFile.save()).toBe(true);
+  expect(await Projects.save()).toBe(false);
+  // As after a start: the project was opened from the library and isn't complete there.
+  App.markDirty();
+  const asking = vi.spyOn(App.UI, "confirm").mockResolvedValue(true);
+  expect([await Projects.create(), asking.mock.calls.length]).toEqual([true, isSaved ? 0 : 1]);
+  for (const spy of [adding, asking]) spy.mockRestore();
+});
+
 /** Opens a project that has lost its films, while the browser doesn't let the page read its file, which contains them. */
 async function openWithoutFilms(id: string): Promise<void> {
   vi.spyOn(projectStorage, "files").mockResolvedValue(new Map());

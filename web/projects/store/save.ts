@@ -10,6 +10,7 @@ import { RecordChanged, type Snapshot, takeSnapshot, writeRecord } from "./recor
 import { adviceToSave, checkRoom } from "./room";
 import { hasNothingToStore, isWritten, nameOpen, remember, root, session } from "./session";
 import { newProjectId } from "./store";
+import { leftToNextStart } from "./stored-files";
 
 const COPY_SUFFIX = " (bản sao)";
 
@@ -200,9 +201,11 @@ export const saving = {
     if (!(await mayGiveUpJob(yes))) return false;
     const result = await Projects.saveDocument();
     // Media files that are still being copied into the library don't matter here: copying continues in the
-    // background. But if copying a file has failed, this window may have the only copy, so ask the user whether to
-    // continue.
-    const isSafe = result === "stored" && pendingFiles(Projects.current).every(({ fault }) => !fault);
+    // background. But if copying a file has failed, and no project file contains it, this window may have the only copy.
+    // So ask the user whether to continue.
+    const failed = pendingFiles(Projects.current).filter(({ fault }) => fault);
+    const safe = failed.length ? (await leftToNextStart()).map(({ key }) => key) : [];
+    const isSafe = result === "stored" && failed.every(({ key }) => safe.includes(key));
     if (isSafe || result === "nothing to store" || !App.state.dirty) return true;
     return UI.confirm(question, yes);
   },

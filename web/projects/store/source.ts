@@ -4,6 +4,8 @@
  * written this file since.
  */
 
+import { onDisk } from "../../core/on-disk";
+import { mayRead } from "../../engine/exchange";
 import { readable } from "../../engine/media/damage";
 import { containers } from "../../engine/media/moved";
 import { Zip, type ZipReader } from "../../engine/zip/api";
@@ -12,8 +14,9 @@ import type { ProjectTarget } from "../file/api";
 import { checksums } from "../file/media-entry";
 import { fileOf, isSameState, type MediumFacts } from "../file/on-disk";
 import { lastFileOf } from "./last-file";
-import { isOriginal, type PendingFile, pendingFile, presentFile } from "./pending";
+import { isOriginal, type PendingFile, pending, pendingFile, presentFile } from "./pending";
 import { projectStorage } from "./shelf";
+import { hasRoom } from "./shortage";
 import { mediaKey } from "./store";
 
 /** Returns the media list of a stored document. Empty if the document can't be read. */
@@ -86,4 +89,30 @@ export async function sourceOf(one: PendingFile): Promise<Blob> {
   const { blob } = one.record;
   const takeOriginal = isOriginal(blob) && one.attempts < 2 && (await readable(blob));
   return takeOriginal ? blob : readableFile(one);
+}
+
+const PART_BYTES = 64 * 1_048_576;
+
+/**
+ * Copies a medium out of a project file, to a temporary place on the disk. Reads it in parts: if a save replaces the
+ * project file meanwhile, the next part comes from the new one. An original file isn't copied, because saves never
+ * replace it.
+ */
+export async function partsOf(one: PendingFile): Promise<Blob> {
+  const source = await sourceOf(one);
+  const { size } = one.record;
+  // The temporary copy needs as much space as the library's own one.
+  if (!containers.get(source)?.file || !(await hasRoom(2 * size))) return source;
+  const read = async (start: number) => {
+    await mayRead();
+    return (await readableFile(one)).slice(start, start + PART_BYTES).arrayBuffer();
+  };
+  const parts: Blob[] = [];
+  for (let start = 0; start < size; start += PART_BYTES) {
+    // The user may have removed the medium or replaced its file.
+    if (pending.get(one.key) !== one) throw new DOMException("", "AbortError");
+    const bytes = await read(start).catch(() => read(start));
+    parts.push(await onDisk(new Blob([bytes]), size));
+  }
+  return new Blob(parts);
 }

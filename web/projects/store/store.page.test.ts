@@ -311,6 +311,34 @@ test("saves don't interrupt the copying of films that the user has imported", as
   adding.mockRestore();
 });
 
+test("a film whose original is gone gets into the library also if the user saves during each attempt to copy it", async () => {
+  const film = new Blob([await clipFile(), new Uint8Array(9e6)]);
+  await addMedium(await onDisk("phim.mp4", film));
+  await onDisk("a.kivrel", "");
+  ProjectFile.handle = await folder.getFileHandle("a.kivrel");
+  const { add } = projectStorage;
+  let isSaved = () => {};
+  const firstSave = new Promise<void>((done) => {
+    isSaved = done;
+  });
+  const adding = vi.spyOn(projectStorage, "add").mockImplementation(async (...args) => {
+    await firstSave;
+    if (adding.mock.calls.length < 9) expect(await ProjectFile.save()).toBe(true);
+    await add(...args);
+  });
+  expect(await ProjectFile.save()).toBe(true);
+  await folder.removeEntry("phim.mp4");
+  isSaved();
+  expect(await Projects.save()).toBe(true);
+  expect(adding.mock.calls.length).toBeLessThan(4);
+  const key = `${Projects.current}|m1`;
+  const copy = (await projectStorage.files(Projects.current!, [key])).get(key)!.blob;
+  expect(await App.Zip.build([{ name: "a", blob: copy }]).then(({ entries }) => entries[0]!.crc)).toBe(
+    (await App.Zip.build([{ name: "a", blob: film }])).entries[0]!.crc,
+  );
+  adding.mockRestore();
+});
+
 test.each([
   ["removed", 2, () => folder.removeEntry("phim.mp4")],
   ["damaged, although its beginning can be read", 3, async () => {}],
@@ -323,11 +351,12 @@ test.each([
     const saved = new Promise<void>((done) => {
       go = done;
     });
+    const original = Media.get("m1")!.file;
     const { add } = projectStorage;
     const adding = vi.spyOn(projectStorage, "add").mockImplementation(async (id, files) => {
       await saved;
       const [{ blob }] = [...files.values()] as [LibraryMediaRecord];
-      if (blob !== Media.get("m1")!.file) throw new DOMException("", "NotReadableError");
+      if (blob === original) throw new DOMException("", "NotReadableError");
       await add(id, files);
     });
     await Projects.saveDocument();
