@@ -81,19 +81,28 @@ export function extendFigure(movers: readonly Layer[], from: number, to: number)
 }
 
 /**
+ * Extends all layers that lasted until `oldEnd` or longer, to the new end of the open composition. In nested
+ * compositions, extends what was visible when the clip that shows them ended.
+ */
+function extendThoseUntil(oldEnd: number): void {
+  const { comp, layers } = App.project;
+  for (const layer of layers) {
+    // A nested composition may have another frame rate than the clip that shows it.
+    if (Project.layerEnd(layer) < oldEnd - 1 / comp.fps) continue;
+    const inside = hostedComp(layer);
+    const endInside = inside ? timeInside([layer], Project.layerEnd(layer)) : 0;
+    endLater(layer, comp.duration);
+    if (inside && !Project.compUses(inside, comp.id))
+      Project.withComp(inside, () => extendThoseUntil(endInside));
+  }
+}
+
+/**
  * Call this after the open composition was lengthened. `oldEnd` is its former end. Extends the pictures that were
  * visible last until the new end, with all layers that ended at the same time or later. Layers that ended earlier
- * stay as they are. In nested compositions, only what is visible last is extended.
+ * stay as they are.
  */
 export function extendLastPictures(oldEnd: number): void {
-  const { comp, layers } = App.project;
-  const ends = layers.filter(hasPicture).map(Project.layerEnd);
-  const end = Math.min(oldEnd, Math.max(0, ...ends));
-  for (const layer of layers) {
-    if (Project.layerEnd(layer) < end - TOLERANCE_S) continue;
-    endLater(layer, comp.duration);
-    const inside = hostedComp(layer);
-    if (inside && !Project.compUses(inside, comp.id))
-      Project.withComp(inside, () => extendLastPictures(Number.POSITIVE_INFINITY));
-  }
+  const ends = App.project.layers.filter(hasPicture).map(Project.layerEnd);
+  extendThoseUntil(Math.min(oldEnd, Math.max(0, ...ends)));
 }

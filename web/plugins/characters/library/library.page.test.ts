@@ -179,10 +179,13 @@ test("a character whose pictures ended long before its composition is there for 
   const [body, arm, wink] = ["hong", "tay", "nháy mắt"].map((name) => layer("solid", { name, dur: 5 }));
   wink!.dur = 1;
   const eyes = Project.precompose([layer("solid", { name: "mắt", dur: 5 })], "Mắt")!;
+  const tear = Project.createComp({ name: "Nước mắt", duration: 5, autoFit: false });
+  Project.withComp(tear, () => layer("solid", { name: "giọt", dur: 1 }));
+  const crying = layer("comp", { name: "Khóc", dur: 5, data: { compId: tear } });
   const bones = layer("skeleton", { dur: 60 });
   App.edit("Cắt", () => Project.split(arm!, 3));
   const cut = App.project.layers.filter(({ name }) => name === "tay");
-  const copy = await CharLib.insert(await saveSelected([body!, ...cut, wink!, eyes, bones]));
+  const copy = await CharLib.insert(await saveSelected([body!, ...cut, wink!, eyes, crying, bones]));
   const ends = (layers: Layer[]) => layers.map((one) => [one.name, Project.layerEnd(one)]);
   const { layers } = Project.getCompData(copy!.data.compId)!;
   expect(Object.fromEntries(ends(layers.filter(({ start }) => start === 0)))).toMatchObject({
@@ -192,7 +195,8 @@ test("a character whose pictures ended long before its composition is there for 
     Mắt: 60,
   });
   expect(ends(layers.filter(({ start }) => start === 3))).toEqual([["tay", 60]]);
-  expect(ends(insideOf(layers.find(({ name }) => name === "Mắt")!))).toEqual([["mắt", 60]]);
+  const inside = (host: string) => ends(insideOf(layers.find(({ name }) => name === host)!));
+  expect([inside("Mắt"), inside("Khóc")]).toEqual([[["mắt", 60]], [["giọt", 1]]]);
 });
 
 test("each part of a cut character whose head changes its picture is there for the whole film", async () => {

@@ -358,6 +358,28 @@ test("after a cut, a mouth follows a new recording of its voice, but never anoth
   expect(heard()).toEqual([150, 0]);
 });
 
+test("a mouth stays silent to sentences that only another part of its cut scene contains", () => {
+  const [scene, face] = [Project.createComp({ duration: 6 }), Project.createComp({ duration: 2 })];
+  const mouth = Project.withComp(face, () => clip({ type: "solid", dur: 2 }));
+  const sentences = Project.withComp(scene, () =>
+    [0, 4].map((start) => {
+      clip({ type: "comp", start, dur: 2, data: { compId: face } });
+      return amplitude(Array(60).fill(100 + start), { start });
+    }),
+  );
+  mouth.links = sentences.map(({ id }) => link({ amp: id }));
+  const host = clip({ type: "comp", start: 0, dur: 6, data: { compId: scene } });
+  const heard = [host, Project.split(host, 3)!].map((part) => {
+    const character = compIn(part)!.layers.find(({ type }) => type === "comp")!;
+    const levels = () => mouth.links!.map(({ amp }) => Math.round(Amplitude.valueAt(amp, 1, mouth) * 255));
+    return Renderer.nest(part, part.data.compId!, () => Renderer.nest(character, face, levels));
+  });
+  expect(heard).toEqual([
+    [100, 0],
+    [0, 104],
+  ]);
+});
+
 test("a mouth in one composition goes on following a sound in another one when that is cut", () => {
   const [face, voice] = [Project.createComp({ duration: 6 }), Project.createComp({ duration: 6 })];
   const sound = Project.withComp(voice, () => amplitude(Array.from({ length: 180 }, (_, i) => 50 + i)));

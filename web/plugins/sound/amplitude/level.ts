@@ -88,18 +88,22 @@ function isKnownIn({ comp, layers }: CompData, sound: Layer): boolean {
   return original !== undefined && !isSeen(original, limitsOf(comp));
 }
 
+/** Whether both compositions are parts of the same cut scene. */
+function arePartsOfOneScene(one: CompData, other: CompData): boolean {
+  if (!one.comp.cut || !other.comp.cut) return false;
+  if (one.comp.cut.whole !== undefined && one.comp.cut.whole === other.comp.cut.whole) return true;
+  const origins = new Set(other.layers.map(originOf));
+  return one.layers.some((layer) => origins.has(originOf(layer)));
+}
+
 /**
  * A part of a cut scene may lack its copy of a sound from another part (`home`). Returns the sound that the user has
  * recorded there instead: one with the same name that is unknown in the other part. Returns undefined if the part never had
- * a copy, because the sound isn't heard during this part, or if both compositions have nothing to do with each other.
+ * a copy, because the sound isn't heard during this part.
  */
 function newRecording({ comp, layers }: CompData, { layer, home }: FoundLayer): Layer | undefined {
   const { start = layer.start, end = Project.layerEnd(layer) } = layer.uncut ?? {};
-  if (!comp.cut || !home.comp.cut || !isSeen({ ...layer, start, dur: end - start }, limitsOf(comp)))
-    return undefined;
-  const origins = new Set(home.layers.map(originOf));
-  const isSameCut = comp.cut.whole !== undefined && comp.cut.whole === home.comp.cut.whole;
-  if (!isSameCut && !layers.some((one) => origins.has(originOf(one)))) return undefined;
+  if (!isSeen({ ...layer, start, dur: end - start }, limitsOf(comp))) return undefined;
   return layers.find((one) => isAmplitude(one) && isSameName(one.name, layer.name) && !isKnownIn(home, one));
 }
 
@@ -115,19 +119,24 @@ function originsOfSound({ layer, home }: FoundLayer): Set<string> {
 
 /**
  * If a clip was cut, each part shows its own copy of a sound, but both may show the same character. Returns the copy of
- * the sound that lies beside or around the character in the frame that is being drawn, or else the sound itself.
+ * the sound that lies beside or around the character in the frame that is being drawn. Returns null if the part that is
+ * being drawn has no copy, because the sound is only heard in another part. Returns the sound itself if it doesn't lie in a
+ * cut clip.
  *
  * `follower`: the layer that moves with the loudness of the sound, or the id of its composition.
  */
-function copyAround(sound: FoundLayer, follower: Layer | string): FoundLayer {
+function copyAround(sound: FoundLayer, follower: Layer | string): FoundLayer | null {
   const from = compIdOf(follower);
   if (!from || from === sound.home.comp.id || drawnPath(from, sound.home.comp.id)) return sound;
   const origins = originsOfSound(sound);
   for (const { id } of layersBeingDrawn().toReversed()) {
     const home = findLayer(id)?.home;
-    const copy = home?.layers.find((one) => isAmplitude(one) && origins.has(originOf(one)));
-    const layer = copy ?? (home && newRecording(home, sound));
-    if (layer) return { layer, home: home! };
+    if (!home) continue;
+    const copy = home.layers.find((one) => isAmplitude(one) && origins.has(originOf(one)));
+    if (copy) return { layer: copy, home };
+    if (!arePartsOfOneScene(home, sound.home)) continue;
+    const layer = newRecording(home, sound);
+    return layer ? { layer, home } : null;
   }
   return sound;
 }
@@ -257,6 +266,7 @@ export const levels = {
     const known = id ? findLayer(id) : null;
     if (!known || !isAmplitude(known.layer)) return 0;
     const found = follower ? copyAround(known, follower) : known;
+    if (!found) return 0;
     const { comp, layers } = found.home;
     const time = follower ? timeFor(follower, comp.id, t) : t;
     // `amplitude` may be the id of a clip that was later cut into several clips. Use the clip that is active at this

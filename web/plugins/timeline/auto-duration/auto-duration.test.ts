@@ -84,3 +84,15 @@ test("a nested composition follows its own content; switched off, a duration sta
   AutoFit.set(true);
   expect(duration()).toBe(2);
 });
+
+test("in a part of a cut scene, the background lasts until the cut, also without the clips that ended with it there", () => {
+  const id = Project.createComp();
+  const chair = App.edit("Cảnh", () =>
+    Project.withComp(id, () => [background(), clip({ start: 1, dur: 2 }), clip({ start: 2, dur: 5 })][2]!),
+  );
+  const host = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
+  App.edit("Cắt", () => Project.split(host, 4));
+  App.edit("Xóa", () => Project.withComp(id, () => Project.removeLayers([chair.id])));
+  const { comp, layers } = Project.getCompData(id)!;
+  expect([comp.duration, layers.map(({ dur }) => dur)]).toEqual([4, [4, 2]]);
+});

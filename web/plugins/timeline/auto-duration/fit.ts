@@ -39,7 +39,9 @@ export function fitOf(comp: Composition, layers: readonly Layer[]): Fit {
     (latest, layer) => (isBackground(layer) ? latest : Math.max(latest, end(layer))),
     0,
   );
-  const keptDuration = backgrounds.length && !endedWithContent.has(comp.id) ? currentDuration : 0;
+  // In a part of a cut scene, clips end together because they were cut, not because they determine the duration.
+  const followsContent = endedWithContent.has(comp.id) && !comp.cut;
+  const keptDuration = backgrounds.length && !followsContent ? currentDuration : 0;
   return {
     duration: last > 0 ? Math.max(Project.minDuration(comp), last, keptDuration) : currentDuration,
     backgrounds,
