@@ -88,7 +88,8 @@ async function untilReplaceable(target: ProjectTarget | null, box: ProgressBox):
   if (!target || !App.Projects?.reasonToKeep) return true;
   box.set(0, COPYING_FROM);
   box.showCancel(true);
-  const reason = await App.Projects.reasonToKeep(target, box.signal);
+  const cancelled = new Promise<string>((done) => box.signal.addEventListener("abort", () => done("")));
+  const reason = await Promise.race([App.Projects.reasonToKeep(target, box.signal), cancelled]);
   box.showCancel(false);
   if (box.signal.aborted) return false;
   if (reason) blameTarget(new Error(reason));

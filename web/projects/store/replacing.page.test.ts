@@ -183,3 +183,18 @@ test("a project that the library can't read keeps its own file, and lets others 
   expect([await saveTo("a.kivrel", true), await sizeOf("a.kivrel")]).toEqual([false, size]);
   expect(said().join()).toContain("thư viện hiện không đọc được");
 });
+
+test("saving again doesn't wait for the library while it copies a film of the open project", async () => {
+  // Other tests have stored projects with the film that `film()` returns. These don't matter here.
+  await addMedium(await film("một.mp4", 9.2e6));
+  expect(await saveTo("a.kivrel")).toBe(true);
+  const endless = new Promise<never>(() => {});
+  const adding = vi.spyOn(projectStorage, "add").mockReturnValue(endless);
+  // Browsers block all reading from the library's media while they write a film there.
+  vi.spyOn(projectStorage, "files").mockImplementation(async (_, keys) =>
+    keys.length ? endless : new Map(),
+  );
+  await addMedium(await film("hai.mp4", 9.5e6));
+  for (let i = 0; i < 2; i++) expect(await saveTo("a.kivrel")).toBe(true);
+  expect([adding.mock.calls.length > 0, (await sizeOf("a.kivrel")) > 18e6]).toEqual([true, true]);
+});

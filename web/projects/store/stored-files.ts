@@ -3,13 +3,14 @@
  * from the file to which the project was saved last, and copied into the library now.
  */
 import { App } from "../../core/app";
+import { Media } from "../../engine/media/api";
 import { isWhole, readable } from "../../engine/media/damage";
 import { containers } from "../../engine/media/moved";
 import type { ZipReader } from "../../engine/zip/api";
 import { isSameFileName } from "../../shell/files/free-name";
 import { startSteps } from "../../shell/start";
 import type { ProjectTarget } from "../file/api";
-import type { LibraryMediaRecord, LibraryProjectMeta } from "./api";
+import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
 import { startCopying } from "./copying";
 import { lastFileOf, unfinishedProjects } from "./last-file";
 import { type PendingFile, pending, pendingFiles } from "./pending";
@@ -70,6 +71,10 @@ async function mayContainMediaOf(id: string, file: ProjectTarget, { entries }: Z
   );
 }
 
+/** Whether the open project has this id, and the program can read all of its media. */
+const isOpenAndWhole = (id: string) =>
+  id === Projects.current && !Media.list().some(({ missing }) => missing);
+
 /**
  * Continues the copying that an earlier session of the program has left unfinished. `file`: the project file from which
  * media are copied; if omitted, they are copied from all project files.
@@ -81,6 +86,8 @@ export async function continueCopying(file?: ProjectTarget): Promise<string[]> {
   if (file && !archive) return [];
   const unread: string[] = [];
   for (const id of await unfinishedProjects()) {
+    // Browsers can't look into the library while they copy a film into it, and the user must not wait for that.
+    if (isOpenAndWhole(id)) continue;
     try {
       // Only look for media where they are: the disk with another project's file may be slow or gone.
       if (file && archive && !(await mayContainMediaOf(id, file, archive))) continue;
