@@ -29,6 +29,7 @@ import {
 } from "./cut-comps";
 import { rememberPlaces } from "./leaving";
 import { compsWithin, hostedComp } from "./nesting";
+import { extendBackgrounds } from "./regrow-backgrounds";
 import { ceilToFrame, floorToFrame } from "./timing";
 import { compIn, timeInside } from "./within";
 
@@ -230,6 +231,8 @@ function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
     forgetCut(side, data);
     grows[side] = false;
   }
+  const isOld = (layer: Layer) => Boolean(whole?.layers.some((original) => standsFor(layer, original)));
+  if (grows.to) extendBackgrounds(data, before.to, isOld);
   if (grows.to) for (const layer of layers) if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, to);
   if (grows.from) for (const layer of layers) if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
   Object.assign(comp.cut, grows.to && { to }, grows.from && { from });

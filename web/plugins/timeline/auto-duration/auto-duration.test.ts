@@ -96,3 +96,36 @@ test("in a part of a cut scene, the background lasts until the cut, also without
   const { comp, layers } = Project.getCompData(id)!;
   expect([comp.duration, layers.map(({ dur }) => dur)]).toEqual([4, [4, 2]]);
 });
+
+test.each<[string, () => Layer[], string[]]>([
+  [
+    "one background follows another exactly at the cut",
+    () => [background({ name: "ngày", dur: 4 }), background({ name: "đêm", start: 4, dur: 6 })],
+    ["ngày 0-4", "đêm 4-10"],
+  ],
+  ["one background lasts from beginning to end", () => [background({ name: "ngày" })], ["ngày 0-10"]],
+])("if a cut is moved, backgrounds end where they did before: %s", (_, add, expected) => {
+  const id = Project.createComp();
+  App.edit("Cảnh", () => Project.withComp(id, () => [clip({ name: "xe", dur: 10 }), ...add()]));
+  const host = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
+  const second = App.edit("Cắt", () => Project.split(host, 4))!;
+  for (const cut of [6, 8]) {
+    App.edit("Dời", () => {
+      Object.assign(second, { start: cut, srcOffset: cut, dur: 10 - cut });
+      host.dur = cut;
+    });
+    const backgrounds = Project.getCompData(id)!.layers.filter(({ type }) => type === "solid");
+    expect(backgrounds.map(({ name, start, dur }) => `${name} ${start}-${start + dur}`)).toEqual(expected);
+  }
+});
+
+test("a background that was added to a part of a cut scene goes on when the part becomes longer", () => {
+  const id = Project.createComp();
+  App.edit("Cảnh", () => Project.withComp(id, () => clip({ dur: 10 })));
+  const host = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
+  const second = App.edit("Cắt", () => Project.split(host, 4))!;
+  const sky = App.edit("Nền", () => Project.withComp(id, () => background({ dur: 4 })));
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  App.edit("Kéo", () => void (host.dur = 8));
+  expect(sky.dur).toBeGreaterThanOrEqual(8);
+});
