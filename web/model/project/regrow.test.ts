@@ -33,6 +33,16 @@ test("what a cut has shortened grows again with its clip, at any depth, but not 
   expect(compOf(host).layers[0]).toMatchObject({ fadeIn: 1, fadeOut: 2 });
 });
 
+test("what a cut has shortened also grows again after the frame rate of the scene has changed", () => {
+  const host = nest("Cảnh", () => clip({ name: "a", dur: 9 }));
+  App.project.comp.fps = 25;
+  compOf(host).comp.fps = 25;
+  App.edit("Chia", () => Project.split(host, 3.8));
+  App.edit("Tốc độ khung", () => Project.withComp(compOf(host).comp.id, () => Project.setComp({ fps: 24 })));
+  dragEdges(host, 0, 6);
+  expect(spans(host)).toEqual(["a 0+6 from 0"]);
+});
+
 test("a clip that takes over time from the part behind the cut also shows what began there", () => {
   const host = nest("Cảnh", () => {
     const body = clip({ name: "thân", dur: 9 });

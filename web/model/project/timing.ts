@@ -115,6 +115,10 @@ export function snapClips({ comp, layers }: CompData): void {
     ([earlier, later]) => Math.abs(later.start - Project.layerEnd(earlier)) < frame,
   );
   for (const layer of layers) Project.snapLayerTiming(layer, fps);
+  // Layers that a cut has shortened still have to end or begin exactly at this cut. They are recognised by that.
+  const { cut } = comp;
+  if (cut?.from !== undefined) cut.from = util.snapTime(cut.from, fps);
+  if (cut?.to !== undefined) cut.to = util.snapTime(cut.to, fps);
   for (const pair of touching) if (isFrameApart(...pair, fps)) closeCut(...pair, fps);
 }
 
