@@ -232,7 +232,7 @@ function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
     grows[side] = false;
   }
   const isOld = (layer: Layer) => Boolean(whole?.layers.some((original) => standsFor(layer, original)));
-  if (grows.to) extendBackgrounds(data, before.to, isOld);
+  if (grows.to) extendBackgrounds(data, isOld);
   if (grows.to) for (const layer of layers) if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, to);
   if (grows.from) for (const layer of layers) if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
   Object.assign(comp.cut, grows.to && { to }, grows.from && { from });

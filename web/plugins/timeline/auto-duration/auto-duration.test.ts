@@ -119,12 +119,24 @@ test.each<[string, () => Layer[], string[]]>([
   }
 });
 
-test("a background that was added to a part of a cut scene goes on when the part becomes longer", () => {
+test.each([
+  ["before the cut", 2, true],
+  ["to the part", 2, false],
+  ["to the part, which got a clip that lasts longer than it", 4.6, false],
+  ["before the cut, and the part got a clip that lasts longer than it", 4.6, true],
+])("a background goes on when a part of a cut scene becomes longer: added %s", (_, clipDuration, isOld) => {
   const id = Project.createComp();
-  App.edit("Cảnh", () => Project.withComp(id, () => clip({ dur: 10 })));
+  const addBackground = () =>
+    App.edit("Nền", () =>
+      Project.withComp(id, () => background({ dur: Project.getCompData(id)!.comp.duration })),
+    );
+  const inScene = (work: () => unknown) => App.edit("Cảnh", () => Project.withComp(id, work));
+  inScene(() => clip({ dur: 10 }));
+  let sky = isOld ? addBackground() : undefined;
   const host = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
   const second = App.edit("Cắt", () => Project.split(host, 4))!;
-  const sky = App.edit("Nền", () => Project.withComp(id, () => background({ dur: 4 })));
+  sky ??= addBackground();
+  inScene(() => clip({ dur: clipDuration }));
   App.edit("Xóa", () => Project.removeLayers([second.id]));
   App.edit("Kéo", () => void (host.dur = 8));
   expect(sky.dur).toBeGreaterThanOrEqual(8);
