@@ -1,7 +1,8 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
+import { util } from "../../core/util";
 import { Project } from "./api";
-import { endsAtCut, growEnd, TOLERANCE } from "./cut-comps";
+import { endsAtCut, growEnd } from "./cut-comps";
 
 /**
  * Call this before the end of a cut composition is extended. Gives the composition its old duration again, and extends
@@ -12,10 +13,11 @@ import { endsAtCut, growEnd, TOLERANCE } from "./cut-comps";
  */
 export function extendBackgrounds({ comp, layers }: CompData, isOld: (layer: Layer) => boolean): void {
   const { duration } = comp;
+  const halfFrame = util.timeOfFrame(0.5, comp.fps);
   comp.duration = Math.max(duration, comp.cut!.duration);
   for (const layer of layers) {
     if (!App.layerType(layer)?.followsDuration) continue;
-    const isFull = layer.start < TOLERANCE && Math.abs(Project.layerEnd(layer) - duration) < TOLERANCE;
+    const isFull = layer.start < halfFrame && Math.abs(Project.layerEnd(layer) - duration) < halfFrame;
     if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, Number.POSITIVE_INFINITY);
     else if (isFull && !isOld(layer)) layer.dur = comp.duration - layer.start;
   }

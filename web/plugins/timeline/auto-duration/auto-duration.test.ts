@@ -141,3 +141,27 @@ test.each([
   App.edit("Kéo", () => void (host.dur = 8));
   expect(sky.dur).toBeGreaterThanOrEqual(8);
 });
+
+test("in each part of a cut scene, backgrounds follow longer clips; what had ended before the scene did doesn't", () => {
+  const id = Project.createComp();
+  App.edit("Cảnh", () =>
+    Project.withComp(id, () => [clip({ dur: 10 }), background({ dur: 3 }), background()]),
+  );
+  const host = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
+  const second = App.edit("Cắt", () => Project.split(host, 2))!;
+  const backgroundsIn = (part: Layer) => {
+    const all = Project.getCompData(part.data.compId as string)!.layers.filter(
+      ({ type }) => type === "solid",
+    );
+    return all.map(({ start, dur }) => `${start}-${start + dur}`);
+  };
+  for (const [part, dur] of [
+    [host, 4],
+    [second, 12],
+  ] as const)
+    App.edit("Lời", () => Project.withComp(part.data.compId as string, () => clip({ dur })));
+  expect([backgroundsIn(host), backgroundsIn(second)]).toEqual([
+    ["0-3", "0-4"],
+    ["2-3", "2-12"],
+  ]);
+});
