@@ -384,7 +384,7 @@ test("an export takes lost media from elsewhere, and names those that are lost f
 });
 
 test("the desktop host writes to the path without waiting for the library, and the media are then read from the new file", async () => {
-  App.Projects = { untilAllCopied: () => new Promise(() => {}), isComplete: () => false } as never;
+  App.Projects = { untilComplete: () => new Promise(() => {}), isComplete: () => false } as never;
   await addMedium(await onDisk("clip.mp4", await clipFile()));
   const chunks: Blob[] = [];
   let lying: Promise<File>;

@@ -55,6 +55,10 @@ async function lastTarget(box: ProgressBox): Promise<ProjectTarget | null> {
   return null;
 }
 
+/** Returns the result of `work`, or `otherwise` as soon as the user cancels. */
+const unlessCancelled = <T>(work: Promise<T>, { signal }: ProgressBox, otherwise: T): Promise<T> =>
+  Promise.race([work, new Promise<T>((done) => signal.addEventListener("abort", () => done(otherwise)))]);
+
 const COPYING = "Đợi thư viện chép xong media, rồi hãy chọn nơi lưu...";
 
 /**
@@ -68,7 +72,7 @@ async function chooseTarget(
 ): Promise<{ target: ProjectTarget | null; name: string } | null> {
   if (!SaveTarget.native()) {
     box.set(0, COPYING);
-    await App.Projects?.untilAllCopied?.(box.signal);
+    await unlessCancelled(Promise.resolve(App.Projects?.untilComplete?.(box.signal)), box, undefined);
   }
   if (box.signal.aborted) return null;
   box.showCancel(false);
@@ -88,8 +92,7 @@ async function untilReplaceable(target: ProjectTarget | null, box: ProgressBox):
   if (!target || !App.Projects?.reasonToKeep) return true;
   box.set(0, COPYING_FROM);
   box.showCancel(true);
-  const cancelled = new Promise<string>((done) => box.signal.addEventListener("abort", () => done("")));
-  const reason = await Promise.race([App.Projects.reasonToKeep(target, box.signal), cancelled]);
+  const reason = await unlessCancelled(App.Projects.reasonToKeep(target, box.signal), box, "");
   box.showCancel(false);
   if (box.signal.aborted) return false;
   if (reason) blameTarget(new Error(reason));

@@ -113,6 +113,11 @@ declare module "../../core/ports" {
      */
     fileNames(): Promise<string[]>;
     /**
+     * Waits until the library has copied all media files that it can get, also those that the open project was missing,
+     * or until `signal` is aborted.
+     */
+    untilComplete(signal?: AbortSignal): Promise<void>;
+    /**
      * Call this before the open project replaces a project file. The file may contain films of any project that the
      * library still lacks. Waits until the library has copied those that the new file won't contain, or until `signal` is
      * aborted. If one of them can't be copied, returns why the file must stay; otherwise returns an empty text.

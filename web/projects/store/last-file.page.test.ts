@@ -294,12 +294,23 @@ test.each<[string, string, (id: string) => Promise<unknown>]>([
     },
   ],
   [
-    "the library has lost a film",
+    "the library has lost a film, but the file still contains it",
+    "a.kivrel",
+    async (id) => {
+      await Projects.create();
+      await openWithoutFilms(id);
+      document.querySelector<HTMLElement>(".dlg-foot .btn")!.click();
+    },
+  ],
+  [
+    "the library has lost a film, and the file can't be read",
     "a (bản sao).kivrel",
     async (id) => {
       await Projects.create();
       await openWithoutFilms(id);
       document.querySelector<HTMLElement>(".dlg-foot .btn")!.click();
+      const refused = new DOMException("", "NotAllowedError");
+      vi.spyOn(FileSystemFileHandle.prototype, "getFile").mockRejectedValue(refused);
     },
   ],
   [

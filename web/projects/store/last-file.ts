@@ -18,7 +18,7 @@ import { isStored, pendingFiles } from "./pending";
 import { session } from "./session";
 import { newStamp } from "./store";
 
-interface LastFile {
+export interface LastFile {
   target: ProjectTarget;
   /**
    * Size and time of the file when this page last read or wrote it. Undefined if the program has decided not to write
@@ -35,6 +35,8 @@ interface LastFile {
    * of the program.
    */
   contents?: Record<string, MediumFacts> | undefined;
+  /** If the project was saved without a missing medium, this is the earlier file, which may still contain it. */
+  earlier?: ProjectTarget;
 }
 
 /**
@@ -100,7 +102,8 @@ async function replaceRecord(project: string, record: LastFile): Promise<void> {
     const before: Partial<LastFile> | undefined = await answerOf(store.get(project));
     const elsewhere = Object.entries(before?.contents ?? {}).filter(([id]) => missing.includes(id));
     const contents = { ...Object.fromEntries(elsewhere), ...record.contents };
-    const whole = elsewhere.length ? { ...record, isUnfinished: true, contents } : record;
+    const earlier = before?.earlier ?? before?.target;
+    const whole = elsewhere.length ? { ...record, isUnfinished: true, contents, earlier } : record;
     await answerOf(store.put(whole, project));
   };
   await quietly(database.transact([STORE], "readwrite", replace));
@@ -187,7 +190,10 @@ export const lastFiles = {
     const all = await database
       .run<(LastFile | LeftFile)[]>(STORE, "readonly", (store) => store.getAll())
       .catch(() => []);
-    return all.flatMap((one) => (one?.target ?? one)?.name ?? []);
+    return all.flatMap((one) => {
+      const names = [one?.target ?? one, one?.target && one.earlier].map((file) => file?.name);
+      return names.flatMap((name) => name ?? []);
+    });
   },
 
   // `known` is missing until the project was stored for the first time, for example right after its file was opened.

@@ -121,6 +121,33 @@ test("a file whose film is in the project twice can be saved again and again, al
   free();
 });
 
+/**
+ * The browser of the tests keeps its databases in memory. There, a stored film is only a reference to its source. Makes
+ * the library store the film itself.
+ */
+function storeWholeFilms(): void {
+  const { add } = projectStorage;
+  vi.spyOn(projectStorage, "add").mockImplementation(async (project, records) => {
+    const copies = [...records].map(async ([key, record]) => {
+      return [key, { ...record, blob: new Blob([await record.blob.arrayBuffer()]) }] as const;
+    });
+    await add(project, new Map(await Promise.all(copies)));
+  });
+}
+
+/** Does something while the memory card with the file a.kivrel isn't there. */
+async function withoutCard(work: () => Promise<unknown>): Promise<void> {
+  const { getFile } = FileSystemFileHandle.prototype;
+  const card = vi.spyOn(FileSystemFileHandle.prototype, "getFile");
+  card.mockImplementation(function (this: FileSystemFileHandle) {
+    return this.name === "a.kivrel"
+      ? Promise.reject(new DOMException("", "NotFoundError"))
+      : getFile.call(this);
+  });
+  await work();
+  card.mockRestore();
+}
+
 /** Opens a project whose film is only in the project file, on a memory card that isn't there. Returns its id. */
 async function openWithoutCard(): Promise<string> {
   const free = fillDisk();
@@ -129,10 +156,7 @@ async function openWithoutCard(): Promise<string> {
   const id = Projects.current!;
   await endProgram();
   free();
-  const card = vi.spyOn(FileSystemFileHandle.prototype, "getFile");
-  card.mockRejectedValue(new DOMException("", "NotFoundError"));
-  await Projects.open(id);
-  card.mockRestore();
+  await withoutCard(() => Projects.open(id));
   expect(Media.get("m1")!.missing).toBe(true);
   return id;
 }
@@ -144,26 +168,38 @@ test.each([
   "a project opened without its file gets its film back before it replaces this file: %s",
   async (_, others) => {
     await openWithoutCard();
-    for (const name of others) expect([await saveTo(name), (await sizeOf(name)) < 9e6]).toEqual([true, true]);
-    expect(await saveTo("a.kivrel", true)).toBe(true);
+    storeWholeFilms();
+    for (const name of others) await withoutCard(() => saveTo(name));
+    for (const name of others) expect(await sizeOf(name)).toBeLessThan(9e6);
+    App.edit("Chữ", () => Project.addLayer("text"));
+    // Browsers empty the chosen file at once.
+    picker.mockImplementation(async () => {
+      const handle = await folder.getFileHandle("a.kivrel");
+      await (await handle.createWritable()).close();
+      return handle;
+    });
+    expect(await ProjectFile.save(true)).toBe(true);
     expect([Media.get("m1")!.missing, (await sizeOf("a.kivrel")) > 9e6]).toEqual([false, true]);
   },
 );
 
 test("a project that was saved elsewhere without its film gets it before another project replaces the old file", async () => {
   const id = await openWithoutCard();
-  // The browser of the tests keeps its databases in memory. There, a stored film is only a reference to its source.
-  const { add } = projectStorage;
-  vi.spyOn(projectStorage, "add").mockImplementation(async (project, records) => {
-    const copies = [...records].map(async ([key, record]) => {
-      return [key, { ...record, blob: new Blob([await record.blob.arrayBuffer()]) }] as const;
-    });
-    await add(project, new Map(await Promise.all(copies)));
-  });
-  expect(await saveTo("b.kivrel")).toBe(true);
+  storeWholeFilms();
+  await withoutCard(() => saveTo("b.kivrel"));
   await Projects.create();
   expect([await saveTo("a.kivrel"), (await sizeOf("a.kivrel")) < 9e6]).toEqual([true, true]);
   expect(await absentIn(id)).toEqual([]);
+});
+
+test("a project that was saved elsewhere without its film finds it again when its memory card is back", async () => {
+  const id = await openWithoutCard();
+  await withoutCard(async () => {
+    for (const name of ["b.kivrel", "c.kivrel"]) await saveTo(name, true);
+  });
+  await Projects.create();
+  await Projects.open(id);
+  expect(Media.get("m1")!.missing).toBe(false);
 });
 
 test("a project that the library can't read keeps its own file, and lets others be saved elsewhere", async () => {

@@ -13,13 +13,13 @@ import { checksums, mediaEntry } from "../file/media-entry";
 import type { MediumFacts } from "../file/on-disk";
 import { Projects } from "./api";
 import { untilTried } from "./copying";
-import { lastFileOf } from "./last-file";
+import { lastFileOf, unfinishedProjects } from "./last-file";
 import { nameOf } from "./manage";
 import { linkCopies } from "./media";
 import { type PendingFile, pendingFiles } from "./pending";
 import { projectStorage } from "./shelf";
 import { archiveAt, inLastFile } from "./source";
-import { mediaIdOf } from "./store";
+import { mediaIdOf, mediaKey } from "./store";
 import { continueCopying } from "./stored-files";
 
 /** Returns the checksum of a medium. Reads the whole file if the checksum isn't known yet. */
@@ -49,14 +49,17 @@ async function lostWithout(
   const [meta, last] = await Promise.all([projectStorage.get(project), lastFileOf(project)]);
   const isOpen = project === Projects.current;
   const isSavedHere = isSameFileName(last?.target.name ?? "", target.name);
+  const isHere = ({ record }: PendingFile) =>
+    isSameFileName(containers.get(record.blob)?.file ?? "", target.name);
   const keys = isSavedHere ? [] : files.map(({ key }) => key);
-  const inOtherFile = new Set((await inLastFile(project, keys)).map(({ key }) => key));
+  const elsewhere = (await inLastFile(project, keys)).filter((one) => !isHere(one));
+  const inOtherFile = new Set(elsewhere.map(({ key }) => key));
 
-  const isLost = async ({ key, record: { blob, size } }: PendingFile) => {
-    const isTakenFromHere = isSameFileName(containers.get(blob)?.file ?? "", target.name);
+  const isLost = async (one: PendingFile) => {
+    const { key, record } = one;
+    const { blob, size } = record;
     // Another window may have deleted the project.
-    if (!meta?.media.includes(key) || !(isSavedHere || (isTakenFromHere && !inOtherFile.has(key))))
-      return false;
+    if (!meta?.media.includes(key) || !(isSavedHere || (isHere(one) && !inOtherFile.has(key)))) return false;
     const saved = last?.contents?.[mediaIdOf(key)];
     const isRecorded = saved?.size === size;
     const crc = isRecorded ? saved.crc : await checksumOf(blob);
@@ -73,16 +76,20 @@ async function lostWithout(
 }
 
 /**
- * Whether a project's record tells that the file `target` contains media which the file won't contain any more after the
- * open project has replaced it.
+ * Whether the file `target` contains media of a project that it won't contain any more after the open project has
+ * replaced it. The library may still lack them.
  */
 async function wouldLoseMediaOf(project: string, target: ProjectTarget): Promise<boolean> {
+  const last = await lastFileOf(project);
+  // Earlier versions of the program only noted the file itself.
+  if (!last?.contents) return isSameFileName(last?.target.name ?? "", target.name);
   const entries = [...((await archiveAt(target))?.entries.values() ?? [])];
-  const contents = Object.values((await lastFileOf(project))?.contents ?? {});
-  const inside = contents.filter(({ size, crc }) =>
-    entries.some((entry) => entry.size === size && entry.crc === crc),
-  );
-  for (const one of inside) if (!(await willBeSaved(one))) return true;
+  const meta = await projectStorage.get(project).catch(() => undefined);
+  for (const [id, { size, crc }] of Object.entries(last.contents)) {
+    const isListed = !meta || meta.media.includes(mediaKey(project, id));
+    const isInside = entries.some((entry) => entry.size === size && entry.crc === crc);
+    if (isListed && isInside && !(await willBeSaved({ size, crc }))) return true;
+  }
   return false;
 }
 
@@ -101,16 +108,26 @@ async function neededFrom(target: ProjectTarget): Promise<Set<string>> {
   return needed;
 }
 
+const missingMedia = () => Media.list().filter(({ missing }) => missing);
+
 export const replacing = {
+  async untilComplete(signal) {
+    // The user may have allowed the program only now to read the project's last file, or has inserted a memory card.
+    if (Projects.current && missingMedia().length) await continueCopying(Projects.current);
+    await untilTried(() => true, signal);
+    await linkCopies(missingMedia());
+  },
+
   async reasonToKeep(target, signal) {
-    for (const project of await continueCopying(target))
-      if (await wouldLoseMediaOf(project, target))
+    // Only look into the library if a project may need it: browsers can't do this while they copy a film there.
+    for (const project of await unfinishedProjects())
+      if ((await wouldLoseMediaOf(project, target)) && !(await continueCopying(project, target)))
         return "tệp này còn giữ media của một dự án mà thư viện hiện không đọc được";
     const needed = await neededFrom(target);
     if (!needed.size) return "";
     const [failed] = await untilTried(({ key }) => needed.has(key), signal);
     // Films that the open project lacked are in the library now, so the new file can contain them too.
-    await linkCopies(Media.list().filter(({ missing }) => missing));
+    await linkCopies(missingMedia());
     if (!failed) return "";
     const why = failed.error ? `: ${reasonOf(failed.error)}` : "";
     const film = `"${failed.name}" của dự án "${await nameOf(failed.project).catch(() => "")}"`;

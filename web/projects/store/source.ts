@@ -13,7 +13,7 @@ import type { MediaMeta } from "../../model/media-item";
 import type { ProjectTarget } from "../file/api";
 import { checksums } from "../file/media-entry";
 import { fileOf, isSameState, type MediumFacts } from "../file/on-disk";
-import { lastFileOf } from "./last-file";
+import { type LastFile, lastFileOf } from "./last-file";
 import { isOriginal, type PendingFile, pending, pendingFile, presentFile } from "./pending";
 import { projectStorage } from "./shelf";
 import { hasRoom } from "./shortage";
@@ -38,19 +38,15 @@ export const archiveAt = (target: ProjectTarget): Promise<ZipReader | null> =>
 const entryWith = ({ entries }: ZipReader, { size, crc }: MediumFacts) =>
   [...entries.values()].find((entry) => entry.size === size && entry.crc === crc && !entry.method);
 
-/**
- * Finds media of a project in the file to which the project was saved last, or in the project file `place`. `keys`: the
- * keys of these media. Leaves out media that the file doesn't contain.
- */
-export async function inLastFile(
+/** Finds media of a project in the project file `target`. `last`: what is known about the project's last file. */
+async function inFile(
   project: string,
   keys: readonly string[],
-  place?: ProjectTarget,
+  last: LastFile,
+  target: ProjectTarget,
 ): Promise<PendingFile[]> {
-  const last = keys.length ? await lastFileOf(project) : undefined;
-  const target = place ?? last?.target;
-  const archive = target && (await archiveAt(target));
-  if (!last || !archive) return [];
+  const archive = keys.length ? await archiveAt(target) : null;
+  if (!archive) return [];
   // Earlier versions of the program didn't store the size and checksum of each medium (`contents`). The media are then
   // found by their names in the project file, but only if nobody has changed this file since.
   const isNamed = !last.contents && last.seen && isSameState(await fileOf(target), last.seen);
@@ -66,6 +62,23 @@ export async function inLastFile(
     checksums.set(blob, entry.crc);
     return [pendingFile(project, key, name, { blob, asset, mime, size: blob.size })];
   });
+}
+
+/**
+ * Finds media of a project in the file to which the project was saved last, or in the project file `place`. `keys`: the
+ * keys of these media. Leaves out media that the file doesn't contain.
+ */
+export async function inLastFile(
+  project: string,
+  keys: readonly string[],
+  place?: ProjectTarget,
+): Promise<PendingFile[]> {
+  const last = keys.length ? await lastFileOf(project) : undefined;
+  if (!last) return [];
+  const found = await inFile(project, keys, last, place ?? last.target);
+  if (place || !last.earlier) return found;
+  const others = keys.filter((key) => !found.some((one) => one.key === key));
+  return [...found, ...(await inFile(project, others, last, last.earlier))];
 }
 
 /** Returns the file from which the medium can be read now. If there is none, returns the original. */

@@ -3,19 +3,16 @@
  * from the file to which the project was saved last, and copied into the library now.
  */
 import { App } from "../../core/app";
-import { Media } from "../../engine/media/api";
 import { isWhole, readable } from "../../engine/media/damage";
 import { containers } from "../../engine/media/moved";
-import type { ZipReader } from "../../engine/zip/api";
-import { isSameFileName } from "../../shell/files/free-name";
 import { startSteps } from "../../shell/start";
 import type { ProjectTarget } from "../file/api";
-import { type LibraryMediaRecord, type LibraryProjectMeta, Projects } from "./api";
+import type { LibraryMediaRecord, LibraryProjectMeta } from "./api";
 import { startCopying } from "./copying";
-import { lastFileOf, unfinishedProjects } from "./last-file";
+import { unfinishedProjects } from "./last-file";
 import { type PendingFile, pending, pendingFiles } from "./pending";
 import { projectStorage } from "./shelf";
-import { archiveAt, inLastFile, readableFile } from "./source";
+import { inLastFile, readableFile } from "./source";
 
 /** Returns the library's own copies of a project's media. */
 export async function copiesOf(
@@ -60,46 +57,24 @@ export async function filesOf(
   return files;
 }
 
-/** Whether the project file contains media that the project had when it was saved last. */
-async function mayContainMediaOf(id: string, file: ProjectTarget, { entries }: ZipReader): Promise<boolean> {
-  const last = await lastFileOf(id);
-  // Earlier versions of the program only noted the file itself.
-  if (!last?.contents) return isSameFileName(last?.target.name ?? "", file.name);
-  const contents = Object.values(last.contents);
-  return [...entries.values()].some(({ size, crc }) =>
-    contents.some((one) => one.size === size && one.crc === crc),
-  );
+/**
+ * Copies those media of a stored project into the library that it still lacks. `file`: the project file from which they
+ * are copied; if omitted, this is the file to which the project was saved last. Returns false if the library can't read
+ * the project now.
+ */
+export async function continueCopying(id: string, file?: ProjectTarget): Promise<boolean> {
+  try {
+    const meta = await projectStorage.get(id);
+    if (meta) await filesOf(meta, file);
+    return true;
+  } catch (error) {
+    console.warn("[Thư viện dự án]", error);
+    return false;
+  }
 }
 
-/** Whether the open project has this id, and the program can read all of its media. */
-const isOpenAndWhole = (id: string) =>
-  id === Projects.current && !Media.list().some(({ missing }) => missing);
-
-/**
- * Continues the copying that an earlier session of the program has left unfinished. `file`: the project file from which
- * media are copied; if omitted, they are copied from all project files.
- *
- * Returns the ids of projects that can't be read now, so that nothing was copied for them.
- */
-export async function continueCopying(file?: ProjectTarget): Promise<string[]> {
-  const archive = file && (await archiveAt(file));
-  if (file && !archive) return [];
-  const unread: string[] = [];
-  for (const id of await unfinishedProjects()) {
-    // Browsers can't look into the library while they copy a film into it, and the user must not wait for that.
-    if (isOpenAndWhole(id)) continue;
-    try {
-      // Only look for media where they are: the disk with another project's file may be slow or gone.
-      if (file && archive && !(await mayContainMediaOf(id, file, archive))) continue;
-      const meta = await projectStorage.get(id);
-      if (meta) await filesOf(meta, file);
-    } catch (error) {
-      // If one project can't be read, the others can still be copied and saved.
-      console.warn("[Thư viện dự án]", error);
-      unread.push(id);
-    }
-  }
-  return unread;
+async function continueAllCopying(): Promise<void> {
+  for (const id of await unfinishedProjects()) await continueCopying(id);
 }
 
 // Continue the copying of media that the last session hasn't finished. Browsers don't do this, since another tab may
@@ -108,7 +83,7 @@ if (App.env.kind === "desktop")
   startSteps.add({
     id: "unfinished-copies",
     order: 95,
-    run: () => void continueCopying().catch((error) => console.warn("[Thư viện dự án]", error)),
+    run: () => void continueAllCopying(),
   });
 
 /**
