@@ -100,22 +100,16 @@ documentUpgrades.add({
  */
 export const growthOf = ({ uncut }: Layer): Pick<Layer, "uncut"> => (uncut ? { uncut: { ...uncut } } : {});
 
-/**
- * Whether a cut through the layer's composition has cut off the end of the layer. Also true if the layer now lasts a
- * little longer than the composition is shown, for example because of a movement that was added.
- */
+/** Whether a cut through the layer's composition has cut off the end of the layer. */
 export function endsAtCut(layer: Layer, comp: Composition): boolean {
-  const end = Project.layerEnd(layer);
-  return end > limitsOf(comp).to - TOLERANCE && (layer.uncut?.end ?? end) > end + TOLERANCE;
+  const { to } = limitsOf(comp);
+  return Math.abs(Project.layerEnd(layer) - to) < TOLERANCE && (layer.uncut?.end ?? to) > to + TOLERANCE;
 }
 
-/**
- * Whether a cut through the layer's composition has cut off the beginning of the layer. Also true if the layer now begins
- * a little earlier than the composition is shown.
- */
+/** Whether a cut through the layer's composition has cut off the beginning of the layer. */
 export function beginsAtCut(layer: Layer, comp: Composition): boolean {
-  const { start } = layer;
-  return start < limitsOf(comp).from + TOLERANCE && (layer.uncut?.start ?? start) < start - TOLERANCE;
+  const { from } = limitsOf(comp);
+  return Math.abs(layer.start - from) < TOLERANCE && (layer.uncut?.start ?? from) < from - TOLERANCE;
 }
 
 /** Shortens a layer whose composition is being cut, so that it ends at the cut (`to`). */
@@ -156,15 +150,14 @@ export function keepOwnEdge(layer: Layer, comp: Composition, cut: number): void 
 /** Extends a layer that a cut has shortened, so that it lasts until `to`, but not longer than it did before the cut. */
 export function growEnd(layer: Layer, fps: number, to: number): void {
   const { end = to, fadeOut = 0 } = layer.uncut!;
-  const until = Math.max(Project.layerEnd(layer), Math.min(to, end));
-  layer.dur = util.exactTime(until - layer.start, fps);
+  layer.dur = util.exactTime(Math.min(to, end) - layer.start, fps);
   if (to >= end) layer.fadeOut = fadeOut;
 }
 
 /** Extends a layer that a cut has shortened, so that it begins at `from`, but not earlier than it did before the cut. */
 export function growStart(layer: Layer, fps: number, from: number): void {
   const { start = from, fadeIn = 0 } = layer.uncut!;
-  moveStart(layer, Math.min(layer.start, Math.max(from, start)), fps);
+  moveStart(layer, Math.max(from, start), fps);
   if (from <= start) layer.fadeIn = fadeIn;
 }
 

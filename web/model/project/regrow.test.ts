@@ -61,17 +61,6 @@ test("a clip that takes over time from the part behind the cut also shows what b
   expect(spans(second)).toHaveLength(3);
 });
 
-test("a layer that was made to last a little longer than its part of a cut scene goes on with it", () => {
-  const host = nest("Cảnh", () => clip({ name: "An", dur: 9 }));
-  App.Tracks.normalizeAll();
-  App.edit("Chia", () => Project.split(host, 4));
-  App.edit("Đi bộ", () => void (compOf(host).layers[0]!.dur = 5));
-  dragEdges(host, 0, 4.5);
-  expect(spans(host)).toEqual(["An 0+5 from 0"]);
-  dragEdges(host, 0, 8);
-  expect(spans(host)).toEqual(["An 0+8 from 0"]);
-});
-
 test("what was shortened by hand in a cut composition stays so", () => {
   const host = nest("Cảnh", () => clip({ name: "a", dur: 9 }));
   App.Tracks.normalizeAll();

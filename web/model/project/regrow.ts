@@ -15,6 +15,7 @@ import { isCounterpart, piecesOf } from "../pieces";
 import type { RefMaps } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project } from "./api";
+import { extendBackgrounds } from "./backgrounds";
 import {
   beginsAtCut,
   counterpartIn,
@@ -29,7 +30,6 @@ import {
 } from "./cut-comps";
 import { rememberPlaces } from "./leaving";
 import { compsWithin, hostedComp } from "./nesting";
-import { extendBackgrounds } from "./regrow-backgrounds";
 import { ceilToFrame, floorToFrame } from "./timing";
 import { compIn, timeInside } from "./within";
 
@@ -231,8 +231,6 @@ function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
     forgetCut(side, data);
     grows[side] = false;
   }
-  const isOld = (layer: Layer) => Boolean(whole?.layers.some((original) => standsFor(layer, original)));
-  if (grows.to) extendBackgrounds(data, isOld);
   if (grows.to) for (const layer of layers) if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, to);
   if (grows.from) for (const layer of layers) if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
   Object.assign(comp.cut, grows.to && { to }, grows.from && { from });
@@ -245,6 +243,11 @@ function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
       to: grows.to ? to : before.to,
     });
   }
+  const isComplete = (layer: Layer) => {
+    const isSameEnd = (one: Layer) => Math.abs(Project.layerEnd(one) - Project.layerEnd(layer)) < TOLERANCE;
+    return Boolean(whole?.layers.some((original) => isSameEnd(original) && standsFor(layer, original)));
+  };
+  if (grows.to) extendBackgrounds(data, isComplete);
   // A hidden copy may show compositions that the user also sees elsewhere. Those compositions must not change when only
   // the hidden copy is extended.
   const mayGrow = (layer: Layer) => !comp.hidden || isHidden(hostedComp(layer));

@@ -97,26 +97,43 @@ test("in a part of a cut scene, the background lasts until the cut, also without
   expect([comp.duration, layers.map(({ dur }) => dur)]).toEqual([4, [4, 2]]);
 });
 
-test.each<[string, () => Layer[], string[]]>([
+test.each<[string, [name: string, start: number, end: number][], string[]]>([
   [
-    "one background follows another exactly at the cut",
-    () => [background({ name: "ngày", dur: 4 }), background({ name: "đêm", start: 4, dur: 6 })],
-    ["ngày 0-4", "đêm 4-10"],
+    "one follows another exactly at the cut",
+    [
+      ["ngày", 0, 4],
+      ["đêm", 4, 10],
+    ],
+    ["ngày 0-4, đêm 4-10", "ngày 0-4, đêm 4-10"],
   ],
-  ["one background lasts from beginning to end", () => [background({ name: "ngày" })], ["ngày 0-10"]],
-])("if a cut is moved, backgrounds end where they did before: %s", (_, add, expected) => {
+  [
+    "one follows another where the cut is moved to",
+    [
+      ["ngày", 0, 7],
+      ["đêm", 7, 10],
+    ],
+    ["ngày 0-7", "ngày 0-7, đêm 7-10"],
+  ],
+  ["one lasts from beginning to end", [["ngày", 0, 10]], ["ngày 0-10", "ngày 0-10"]],
+])("if a cut is moved, backgrounds end where they did before: %s", (_, backgrounds, expected) => {
   const id = Project.createComp();
-  App.edit("Cảnh", () => Project.withComp(id, () => [clip({ name: "xe", dur: 10 }), ...add()]));
+  App.edit("Cảnh", () =>
+    Project.withComp(id, () => {
+      for (const start of [0, 5]) clip({ start, dur: 10 - start });
+      for (const [name, start, end] of backgrounds) background({ name, start, dur: end - start });
+    }),
+  );
   const host = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
   const second = App.edit("Cắt", () => Project.split(host, 4))!;
-  for (const cut of [6, 8]) {
+  const films = [7, 9].map((cut) => {
     App.edit("Dời", () => {
       Object.assign(second, { start: cut, srcOffset: cut, dur: 10 - cut });
       host.dur = cut;
     });
-    const backgrounds = Project.getCompData(id)!.layers.filter(({ type }) => type === "solid");
-    expect(backgrounds.map(({ name, start, dur }) => `${name} ${start}-${start + dur}`)).toEqual(expected);
-  }
+    const found = Project.getCompData(id)!.layers.filter(({ type }) => type === "solid");
+    return found.map(({ name, start, dur }) => `${name} ${start}-${start + dur}`).join(", ");
+  });
+  expect(films).toEqual(expected);
 });
 
 test.each([
@@ -142,11 +159,9 @@ test.each([
   expect(sky.dur).toBeGreaterThanOrEqual(8);
 });
 
-test("in each part of a cut scene, backgrounds follow longer clips; what had ended before the scene did doesn't", () => {
+test("in each part of a cut scene, the background follows longer clips", () => {
   const id = Project.createComp();
-  App.edit("Cảnh", () =>
-    Project.withComp(id, () => [clip({ dur: 10 }), background({ dur: 3 }), background()]),
-  );
+  App.edit("Cảnh", () => Project.withComp(id, () => [clip({ dur: 10 }), background()]));
   const host = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
   const second = App.edit("Cắt", () => Project.split(host, 2))!;
   const backgroundsIn = (part: Layer) => {
@@ -160,8 +175,21 @@ test("in each part of a cut scene, backgrounds follow longer clips; what had end
     [second, 12],
   ] as const)
     App.edit("Lời", () => Project.withComp(part.data.compId as string, () => clip({ dur })));
-  expect([backgroundsIn(host), backgroundsIn(second)]).toEqual([
-    ["0-3", "0-4"],
-    ["2-3", "2-12"],
-  ]);
+  expect([backgroundsIn(host), backgroundsIn(second)]).toEqual([["0-4"], ["2-12"]]);
+});
+
+test("a background that took the place of the next one, which the user has deleted, goes on when a cut is moved", () => {
+  const id = Project.createComp();
+  const inScene = (work: () => unknown) => App.edit("Cảnh", () => Project.withComp(id, work));
+  inScene(() => [clip({ dur: 10 }), background({ name: "ngày", dur: 5 }), background({ start: 5, dur: 5 })]);
+  const host = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
+  const second = App.edit("Cắt", () => Project.split(host, 7))!;
+  const [, day, night] = Project.getCompData(id)!.layers as [Layer, Layer, Layer];
+  inScene(() => {
+    Project.removeLayers([night.id]);
+    day.dur = 7;
+  });
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  App.edit("Kéo", () => void (host.dur = 9));
+  expect(day.dur).toBeGreaterThanOrEqual(9);
 });

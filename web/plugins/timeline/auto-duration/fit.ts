@@ -1,6 +1,6 @@
-import { App } from "../../../core/app";
 import type { CompData, Composition, Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
+import { isBackground } from "../../../model/project/backgrounds";
 import { beginsAtCut } from "../../../model/project/cut-comps";
 
 const DEFAULT_FPS = 30;
@@ -33,14 +33,9 @@ export function fitOf(comp: Composition, layers: readonly Layer[]): Fit {
   const halfFrame = 0.5 / Math.max(1, comp.fps || DEFAULT_FPS);
   const near = (a: number, b: number) => Math.abs(a - b) <= halfFrame;
   const currentDuration = comp.duration || 0;
-  const startBeforeCuts = (layer: Layer) => (beginsAtCut(layer, comp) ? layer.uncut!.start! : layer.start);
-  const isBackground = (layer: Layer) =>
-    startBeforeCuts(layer) <= halfFrame &&
-    near(end(layer), currentDuration) &&
-    !!App.layerType(layer)?.followsDuration;
-  const backgrounds = layers.filter(isBackground);
+  const backgrounds = layers.filter((layer) => isBackground(layer, comp));
   const last = layers.reduce(
-    (latest, layer) => (isBackground(layer) ? latest : Math.max(latest, end(layer))),
+    (latest, layer) => (isBackground(layer, comp) ? latest : Math.max(latest, end(layer))),
     0,
   );
   // In a part of a cut scene, clips end together because they were cut, not because they determine the duration.
@@ -76,26 +71,15 @@ export function restoreFittingComps(compIds: ReadonlySet<string>): void {
   endedWithContent = compIds;
 }
 
-/**
- * Returns the time at which a background layer ends if its composition lasts for `duration` seconds. In a part of a cut
- * scene, a layer that had ended before the scene did never lasts longer than before the cut.
- */
-function backgroundEnd(layer: Layer, { cut }: Composition, duration: number): number {
-  const endBeforeCut = layer.uncut?.end;
-  if (!cut || endBeforeCut === undefined || endBeforeCut >= cut.duration) return duration;
-  return Math.min(duration, Math.max(endBeforeCut, end(layer)));
-}
-
 /** Adapts the duration and the background layers to the content. Returns true if anything has changed. */
 export function fitDuration(comp: Composition, layers: readonly Layer[]): boolean {
   const { duration, backgrounds, near } = fitOf(comp, layers);
-  const ends = backgrounds.map((layer) => backgroundEnd(layer, comp, duration));
-  const fits = near(duration, comp.duration || 0) && backgrounds.every((one, i) => near(end(one), ends[i]!));
+  const fits = near(duration, comp.duration || 0) && backgrounds.every((layer) => near(end(layer), duration));
   if (fits) return false;
   comp.duration = duration;
-  for (const [i, layer] of backgrounds.entries()) {
+  for (const layer of backgrounds) {
     if (!beginsAtCut(layer, comp)) layer.start = 0;
-    layer.dur = ends[i]! - layer.start;
+    layer.dur = duration - layer.start;
   }
   return true;
 }
