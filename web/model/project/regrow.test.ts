@@ -236,6 +236,16 @@ test("a clip that was cut inside the scene doesn't come back, not even a piece, 
   expect(spans(host)).toEqual(["trời 0+8 from 0"]);
 });
 
+test("a group in one part of a cut scene ends at the cut like its layers, and grows with the part", () => {
+  const [host, second] = cutScene();
+  for (const part of [host, second]) inside(part, () => Project.precompose([App.project.layers[0]!], "Nhóm"));
+  const groupIn = (part: Layer) => spans(part).find((one) => one.startsWith("Nhóm"));
+  expect([groupIn(host), groupIn(second)]).toEqual(["Nhóm 0+4 from 0", "Nhóm 4+6 from 4"]);
+  dragEdges(second, 6, 10);
+  dragEdges(host, 0, 6);
+  expect(groupIn(host)).toBe("Nhóm 0+6 from 0");
+});
+
 test("what is grouped in one part lasts as long as before the cut, and the other part stays as it was", () => {
   const [host, second] = cutScene();
   const group = (...names: string[]) =>
