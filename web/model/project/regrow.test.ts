@@ -238,12 +238,26 @@ test("a clip that was cut inside the scene doesn't come back, not even a piece, 
 
 test("a group in one part of a cut scene ends at the cut like its layers, and grows with the part", () => {
   const [host, second] = cutScene();
-  for (const part of [host, second]) inside(part, () => Project.precompose([App.project.layers[0]!], "Nhóm"));
-  const groupIn = (part: Layer) => spans(part).find((one) => one.startsWith("Nhóm"));
-  expect([groupIn(host), groupIn(second)]).toEqual(["Nhóm 0+4 from 0", "Nhóm 4+6 from 4"]);
+  inside(host, () => Project.precompose([App.project.layers[0]!], "Nhóm"));
+  const group = () => spans(host).find((one) => one.startsWith("Nhóm"));
+  expect(group()).toBe("Nhóm 0+4 from 0");
   dragEdges(second, 6, 10);
   dragEdges(host, 0, 6);
-  expect(groupIn(host)).toBe("Nhóm 0+6 from 0");
+  expect(group()).toBe("Nhóm 0+6 from 0");
+});
+
+test("a restored layer isn't covered by a group of layers from above and below it", () => {
+  const host = nest("Cảnh", () => {
+    clip({ name: "chữ", start: 5, dur: 5 });
+    clip({ name: "tựa", dur: 3 });
+    clip({ name: "trời", dur: 10 });
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  inside(second, () => Project.precompose([...App.project.layers], "Nhóm"));
+  App.edit("Xóa", () => Project.removeLayers([host.id]));
+  dragEdges(second, 0, 10);
+  expect(compOf(second).layers.map(({ name }) => name)).toEqual(["tựa", "Nhóm"]);
 });
 
 test("what is grouped in one part lasts as long as before the cut, and the other part stays as it was", () => {

@@ -113,8 +113,13 @@ function insert(copy: Layer, original: Layer, { comp, layers }: CompData, whole:
   const meta = whole.comp.rows?.[copy.row ?? ""];
   if (meta && beside < 0) comp.rows = { ...comp.rows, [copy.row!]: util.clone(meta) };
   const placeUnder = (above: Layer) => layers.findLastIndex((layer) => standsFor(layer, above)) + 1;
-  const above = whole.layers.slice(0, whole.layers.indexOf(original)).findLast(placeUnder);
-  layers.splice(beside < 0 ? (above ? placeUnder(above) : 0) : beside, 0, copy);
+  const position = whole.layers.indexOf(original);
+  const above = whole.layers.slice(0, position).findLast(placeUnder);
+  const index = above ? placeUnder(above) : 0;
+  // The user may have grouped layers from above and below. The group would then cover the restored layer.
+  const group = layers[index - 1];
+  const isBetween = group && whole.layers.slice(position + 1).some((below) => standsFor(group, below));
+  layers.splice(beside < 0 ? index - (isBetween ? 1 : 0) : beside, 0, copy);
 }
 
 /**
