@@ -24,8 +24,9 @@ export function isBackground(layer: Layer, comp: Composition): boolean {
  */
 export function extendBackgrounds({ comp, layers }: CompData, isComplete: (layer: Layer) => boolean): void {
   const backgrounds = layers.filter((layer) => isBackground(layer, comp) && !isComplete(layer));
-  const lastEnd = Math.max(0, ...layers.map(Project.layerEnd));
-  comp.duration = Math.max(comp.duration, Math.min(lastEnd, comp.cut!.duration));
+  const { to = 0, duration } = comp.cut!;
+  const lastEnd = Math.max(to, ...layers.map(Project.layerEnd));
+  comp.duration = Math.max(comp.duration, Math.min(lastEnd, duration));
   for (const layer of backgrounds) layer.dur = comp.duration - layer.start;
   for (const layer of layers)
     if (App.layerType(layer)?.followsDuration && endsAtCut(layer, comp))

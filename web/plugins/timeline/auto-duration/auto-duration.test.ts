@@ -193,3 +193,16 @@ test("a background that took the place of the next one, which the user has delet
   App.edit("Kéo", () => void (host.dur = 9));
   expect(day.dur).toBeGreaterThanOrEqual(9);
 });
+
+test("the background of a part of a cut scene goes on until the part's end, also if all other clips end earlier", () => {
+  const id = Project.createComp();
+  const inScene = <T>(work: () => T): T => App.edit("Cảnh", () => Project.withComp(id, work));
+  const [sky, figure] = inScene(() => [background(), clip({ dur: 10 })] as const);
+  const host = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
+  const second = App.edit("Cắt", () => Project.split(host, 4))!;
+  inScene(() => void (figure.dur = 3));
+  inScene(() => clip({ start: 2, dur: 2.6 }));
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  App.edit("Kéo", () => void (host.dur = 6));
+  expect(sky.dur).toBe(6);
+});
