@@ -118,7 +118,8 @@ function insert(copy: Layer, original: Layer, { comp, layers }: CompData, whole:
   const index = above ? placeUnder(above) : 0;
   // The user may have grouped layers from above and below. The group would then cover the restored layer.
   const group = layers[index - 1];
-  const isBetween = group && whole.layers.slice(position + 1).some((below) => standsFor(group, below));
+  const contains = (below: Layer) => standsFor(group!, below) && !isCounterpart(group!, below);
+  const isBetween = group && whole.layers.slice(position + 1).some(contains);
   layers.splice(beside < 0 ? index - (isBetween ? 1 : 0) : beside, 0, copy);
 }
 

@@ -206,3 +206,19 @@ test("the background of a part of a cut scene goes on until the part's end, also
   App.edit("Kéo", () => void (host.dur = 6));
   expect(sky.dur).toBe(6);
 });
+
+test("backgrounds in the parts of a cut scene are as before after a long clip was added and deleted", () => {
+  const id = Project.createComp();
+  const inScene = (part: string, work: () => unknown) => App.edit("Cảnh", () => Project.withComp(part, work));
+  inScene(id, () => [clip({ dur: 10 }), background({ dur: 5 }), background()]);
+  const host = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
+  const second = App.edit("Cắt", () => Project.split(host, 4))!;
+  for (const part of [host, second].map(({ data }) => data.compId as string)) {
+    const { layers } = Project.getCompData(part)!;
+    const before = layers.map(({ start, dur }) => [start, dur]);
+    let song: Layer;
+    inScene(part, () => void (song = clip({ dur: 14 })));
+    inScene(part, () => Project.removeLayers([song.id]));
+    expect(Project.getCompData(part)!.layers.map(({ start, dur }) => [start, dur])).toEqual(before);
+  }
+});

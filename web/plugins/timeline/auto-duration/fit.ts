@@ -38,9 +38,10 @@ export function fitOf(comp: Composition, layers: readonly Layer[]): Fit {
     (latest, layer) => (isBackground(layer, comp) ? latest : Math.max(latest, end(layer))),
     0,
   );
-  // In a part of a cut scene, clips end together because they were cut, not because they determine the duration.
-  const followsContent = endedWithContent.has(comp.id) && !comp.cut;
-  const keptDuration = backgrounds.length && !followsContent ? currentDuration : 0;
+  const followsContent = endedWithContent.has(comp.id);
+  // In a part of a cut scene, clips end together because they were cut. So the part doesn't get shorter than it was then.
+  const shortest = comp.cut ? Math.min(currentDuration, comp.cut.to ?? comp.cut.duration) : 0;
+  const keptDuration = backgrounds.length ? (followsContent ? shortest : currentDuration) : 0;
   return {
     duration: last > 0 ? Math.max(Project.minDuration(comp), last, keptDuration) : currentDuration,
     backgrounds,
