@@ -15,7 +15,7 @@ import { isCounterpart, piecesOf } from "../pieces";
 import type { RefMaps } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project } from "./api";
-import { extendBackgrounds } from "./backgrounds";
+import { extendBackgrounds, restoreBackgroundEnds } from "./backgrounds";
 import {
   beginsAtCut,
   counterpartIn,
@@ -237,6 +237,7 @@ function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
     forgetCut(side, data);
     grows[side] = false;
   }
+  if (grows.to) restoreBackgroundEnds(data, whole);
   if (grows.to) for (const layer of layers) if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, to);
   if (grows.from) for (const layer of layers) if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
   Object.assign(comp.cut, grows.to && { to }, grows.from && { from });

@@ -222,3 +222,32 @@ test("backgrounds in the parts of a cut scene are as before after a long clip wa
     expect(Project.getCompData(part)!.layers.map(({ start, dur }) => [start, dur])).toEqual(before);
   }
 });
+
+test.each([
+  ["in the first part, through the background", 0, 3],
+  ["in the first part, where the next background begins", 0, 2],
+  ["in a middle part, through the background", 1, 3],
+])(
+  "a background that a long clip has stretched ends as before when the cut is moved: cut %s",
+  (_, from, change) => {
+    const id = Project.createComp();
+    App.edit("Cảnh", () =>
+      Project.withComp(id, () => {
+        clip({ dur: 10 });
+        background({ name: "ngày", dur: change });
+        background({ start: change, dur: 10 - change });
+      }),
+    );
+    const scene = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
+    const part = from ? App.edit("Cắt", () => Project.split(scene, from))! : scene;
+    const last = App.edit("Cắt", () => Project.split(part, 2))!;
+    const compId = part.data.compId as string;
+    App.edit("Lời", () => Project.withComp(compId, () => clip({ start: 1, dur: 4 })));
+    App.edit("Dời", () => {
+      Object.assign(last, { start: 6, srcOffset: 6, dur: 4 });
+      part.dur = 6 - from;
+    });
+    const day = Project.getCompData(compId)!.layers.find(({ name }) => name === "ngày")!;
+    expect(Project.layerEnd(day)).toBe(change);
+  },
+);
