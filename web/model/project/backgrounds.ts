@@ -3,7 +3,7 @@ import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { isCounterpart } from "../pieces";
 import { Project } from "./api";
-import { beginsAtCut, endsAtCut, growEnd, isSeen, limitsOf, TOLERANCE } from "./cut-comps";
+import { beginsAtCut, isSeen, limitsOf, TOLERANCE } from "./cut-comps";
 
 /**
  * Whether the layer is a background: it follows the composition's duration, and lasts from its beginning to its end. In
@@ -16,39 +16,41 @@ export function isBackground(layer: Layer, comp: Composition): boolean {
   return start <= halfFrame && Math.abs(Project.layerEnd(layer) - comp.duration) <= halfFrame;
 }
 
+/** Returns when the layer ended before its composition was cut, or undefined if it is new. */
+function endBeforeCut(layer: Layer, comp: Composition): number | undefined {
+  const whole = Project.getCompData(comp.cut?.whole);
+  const isOriginal = (one: Layer) => isCounterpart(one, layer) && isSeen(one, limitsOf(comp));
+  const original = whole?.layers.find(isOriginal);
+  return layer.uncut?.end ?? (original && Project.layerEnd(original));
+}
+
 /**
- * Gives backgrounds of a cut composition the end that they had before the cut. Call this before the composition gets
- * longer: other backgrounds may have followed them, and are then restored.
+ * If the user adds a longer clip to a cut composition, automatic length extends the backgrounds beyond the cut. Lets
+ * them end at the cut again. Call this before the composition is extended or cut again.
  *
- * This is needed because automatic length extends backgrounds if the user adds a longer clip. `whole`: the composition
- * before the cut.
+ * Returns the backgrounds that no other background followed: those that lasted until the composition's end before the
+ * cut, and those that are new or that the user has extended since.
  */
-export function restoreBackgroundEnds({ comp, layers }: CompData, whole: CompData | null): void {
-  const limits = limitsOf(comp);
-  for (const layer of layers) {
-    if (!isBackground(layer, comp) || Project.layerEnd(layer) <= limits.to + TOLERANCE) continue;
-    const original = whole?.layers.find((one) => isSeen(one, limits) && isCounterpart(one, layer));
-    const end = layer.uncut?.end ?? Project.layerEnd(original ?? layer);
-    const reachedCut = end > limits.to - TOLERANCE;
-    if (reachedCut && end < comp.cut!.duration - TOLERANCE)
-      layer.dur = util.exactTime(end - layer.start, comp.fps);
+export function endBackgroundsAtCut({ comp, layers }: CompData): Layer[] {
+  const { to } = limitsOf(comp);
+  const reachesCut = (layer: Layer) => Project.layerEnd(layer) > to - TOLERANCE;
+  const lasting: Layer[] = [];
+  for (const layer of layers.filter((one) => isBackground(one, comp) && reachesCut(one))) {
+    const end = endBeforeCut(layer, comp) ?? 0;
+    const reachedCut = end > to - TOLERANCE;
+    if (!reachedCut || end > comp.cut!.duration - TOLERANCE) lasting.push(layer);
+    if (reachedCut) layer.dur = util.exactTime(to - layer.start, comp.fps);
   }
+  return lasting;
 }
 
 /**
  * Call this after the layers of a cut composition were extended or restored at its end. Extends the composition's
- * duration and its backgrounds.
- *
- * `isComplete`: whether a layer ends where it ended before the cut. Such a layer stays as it is: another background may
- * follow it.
+ * duration, and with it the `backgrounds`.
  */
-export function extendBackgrounds({ comp, layers }: CompData, isComplete: (layer: Layer) => boolean): void {
-  const backgrounds = layers.filter((layer) => isBackground(layer, comp) && !isComplete(layer));
+export function extendBackgrounds({ comp, layers }: CompData, backgrounds: readonly Layer[]): void {
   const { to = 0, duration } = comp.cut!;
   const lastEnd = Math.max(to, ...layers.map(Project.layerEnd));
   comp.duration = Math.max(comp.duration, Math.min(lastEnd, duration));
   for (const layer of backgrounds) layer.dur = comp.duration - layer.start;
-  for (const layer of layers)
-    if (App.layerType(layer)?.followsDuration && endsAtCut(layer, comp))
-      growEnd(layer, comp.fps, comp.duration);
 }

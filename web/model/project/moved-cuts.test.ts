@@ -4,6 +4,7 @@ import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { clip } from "../test-kit";
 import { Project } from "./api";
+import { frameIn, type Numbers, numbers, setSpan } from "./test-kit";
 import { compIn, timeInside } from "./within";
 
 beforeEach(() => Project.newProject());
@@ -13,19 +14,6 @@ const FRAME_RATES = [30, 25, 12];
 const { timeOfFrame } = util;
 /** The longest frame of all scenes. */
 const FRAME = 1 / Math.min(...FRAME_RATES);
-
-/** Creates a generator of random numbers from 0 to `below`. The same seed gives the same numbers. */
-function numbers(seed: number): (below: number) => number {
-  let state = seed * 2_654_435_761;
-  return (below) => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0;
-    return (state / 2 ** 32) * below;
-  };
-}
-
-type Numbers = ReturnType<typeof numbers>;
-
-const frameIn = (next: Numbers, from: number, to: number) => util.snapTime(from + next(to - from));
 
 /** Ids of the compositions that `scene` has finished. */
 let finished: string[] = [];
@@ -74,11 +62,6 @@ const film = () =>
   Array.from({ length: END * 30 - 1 }, (_, frame) => picture(App.project.layers, timeOfFrame(frame) + 1e-3));
 
 const parts = () => App.project.layers.toSorted((a, b) => a.start - b.start);
-
-function setSpan(part: Layer, start: number, end: number): void {
-  part.srcOffset += start - part.start;
-  Object.assign(part, { start, dur: end - start });
-}
 
 /** Cuts a part of the scene, moves a cut, or deletes a part whose neighbour then takes over its time. */
 function editCuts(next: Numbers): void {

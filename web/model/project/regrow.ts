@@ -15,7 +15,7 @@ import { isCounterpart, piecesOf } from "../pieces";
 import type { RefMaps } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project } from "./api";
-import { extendBackgrounds, restoreBackgroundEnds } from "./backgrounds";
+import { endBackgroundsAtCut, extendBackgrounds } from "./backgrounds";
 import {
   beginsAtCut,
   counterpartIn,
@@ -237,24 +237,16 @@ function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
     forgetCut(side, data);
     grows[side] = false;
   }
-  if (grows.to) restoreBackgroundEnds(data, whole);
+  // Removed layers are restored from `whole`, a hidden copy from before the cut. If the composition was cut several
+  // times, this copy was cut too, so extend it first.
+  if (whole) regrow(whole, { from, to }, { from: true, to: true });
+  const backgrounds = grows.to ? endBackgroundsAtCut(data) : [];
   if (grows.to) for (const layer of layers) if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, to);
   if (grows.from) for (const layer of layers) if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
   Object.assign(comp.cut, grows.to && { to }, grows.from && { from });
-  if (whole) {
-    // Removed layers are restored from `whole`, a hidden copy from before the cut. If the composition was cut several
-    // times, this copy was cut too, so extend it first.
-    regrow(whole, { from, to }, { from: true, to: true });
-    bringBack(data, whole, before, {
-      from: grows.from ? from : before.from,
-      to: grows.to ? to : before.to,
-    });
-  }
-  const isComplete = (layer: Layer) => {
-    const isSameEnd = (one: Layer) => Math.abs(Project.layerEnd(one) - Project.layerEnd(layer)) < TOLERANCE;
-    return Boolean(whole?.layers.some((original) => isSameEnd(original) && standsFor(layer, original)));
-  };
-  if (grows.to) extendBackgrounds(data, isComplete);
+  const now = { from: grows.from ? from : before.from, to: grows.to ? to : before.to };
+  if (whole) bringBack(data, whole, before, now);
+  if (grows.to) extendBackgrounds(data, backgrounds);
   // A hidden copy may show compositions that the user also sees elsewhere. Those compositions must not change when only
   // the hidden copy is extended.
   const mayGrow = (layer: Layer) => !comp.hidden || isHidden(hostedComp(layer));

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
+import { setSpan } from "../../../model/project/test-kit";
 import { clip, toast } from "../../../model/test-kit";
 import "../../../ui/icons";
 import { AutoFit } from "../auto-duration-api";
@@ -224,30 +225,32 @@ test("backgrounds in the parts of a cut scene are as before after a long clip wa
 });
 
 test.each([
-  ["in the first part, through the background", 0, 3],
-  ["in the first part, where the next background begins", 0, 2],
-  ["in a middle part, through the background", 1, 3],
-])(
-  "a background that a long clip has stretched ends as before when the cut is moved: cut %s",
-  (_, from, change) => {
-    const id = Project.createComp();
-    App.edit("Cảnh", () =>
-      Project.withComp(id, () => {
-        clip({ dur: 10 });
-        background({ name: "ngày", dur: change });
-        background({ start: change, dur: 10 - change });
-      }),
-    );
-    const scene = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
-    const part = from ? App.edit("Cắt", () => Project.split(scene, from))! : scene;
-    const last = App.edit("Cắt", () => Project.split(part, 2))!;
-    const compId = part.data.compId as string;
-    App.edit("Lời", () => Project.withComp(compId, () => clip({ start: 1, dur: 4 })));
-    App.edit("Dời", () => {
-      Object.assign(last, { start: 6, srcOffset: 6, dur: 4 });
-      part.dur = 6 - from;
-    });
-    const day = Project.getCompData(compId)!.layers.find(({ name }) => name === "ngày")!;
-    expect(Project.layerEnd(day)).toBe(change);
-  },
-);
+  ["in the first part, through the background", { change: 3 }],
+  ["in the first part, where the next background begins", { change: 2 }],
+  ["in a middle part, through the background", { from: 1, change: 3 }],
+  ["in the first part, which is then cut again", { change: 10, cutAgain: 1.5 }],
+])("a background that a long clip has stretched ends as before when the cut is moved: %s", (_, cuts) => {
+  const { from = 0, change, cutAgain } = cuts as { from?: number; change: number; cutAgain?: number };
+  const id = Project.createComp();
+  App.edit("Cảnh", () =>
+    Project.withComp(id, () => {
+      clip({ dur: 10 });
+      background({ name: "ngày", dur: change });
+      if (change < 10) background({ start: change, dur: 10 - change });
+    }),
+  );
+  const scene = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
+  const cut = (part: Layer, time: number) => App.edit("Cắt", () => Project.split(part, time))!;
+  const part = from ? cut(scene, from) : scene;
+  const last = cut(part, 2);
+  App.edit("Lời", () => Project.withComp(part.data.compId as string, () => clip({ start: 1, dur: 4 })));
+  const middle = cutAgain && cut(part, cutAgain);
+  App.edit("Dời", () => {
+    setSpan(last, middle ? 8 : 6, 10);
+    if (middle) setSpan(middle, 6, 8);
+    setSpan(part, from, 6);
+  });
+  const { layers } = Project.getCompData(part.data.compId as string)!;
+  const day = layers.find(({ name }) => name === "ngày")!;
+  expect(Math.min(Project.layerEnd(day), 6)).toBe(Math.min(change, 6));
+});

@@ -1,0 +1,79 @@
+import { expect, test, vi } from "vitest";
+import { App } from "../../../core/app";
+import type { Layer } from "../../../core/records";
+import { Project } from "../../../model/project/api";
+import { frameIn, type Numbers, numbers, setSpan } from "../../../model/project/test-kit";
+import { compIn } from "../../../model/project/within";
+import { clip, toast } from "../../../model/test-kit";
+import "../../../ui/icons";
+import ".";
+
+App.Renderer.request = vi.fn();
+App.UI.toast = toast;
+
+const END = 10;
+const ADDED = "thêm";
+
+/** Creates a scene with random clips and one to three backgrounds that follow each other. */
+function scene(next: Numbers): Layer {
+  const compId = Project.createComp();
+  Project.withComp(compId, () => {
+    for (const name of ["a", "b"]) {
+      const start = next(2) < 1 ? 0 : frameIn(next, 0, 8);
+      clip({ name, type: "image", start, dur: next(2) < 1 ? END - start : frameIn(next, 0.4, END - start) });
+    }
+    const changes = [1, 2].map(() => frameIn(next, 0.3, END - 0.3)).slice(Math.floor(next(3)));
+    const edges = [0, ...changes.sort((a, b) => a - b), END];
+    for (const [i, start] of edges.slice(0, -1).entries())
+      clip({ name: `nền ${i}`, type: "solid", start, dur: edges[i + 1]! - start });
+  });
+  return clip({ type: "comp", dur: END, data: { compId } });
+}
+
+const parts = () => App.project.layers.toSorted((a, b) => a.start - b.start);
+
+/** Cuts a random part of the scene, or moves a cut. */
+function editCuts(next: Numbers): void {
+  const i = Math.floor(next(parts().length));
+  const [part, neighbour] = parts().slice(i) as [Layer, Layer?];
+  const end = Project.layerEnd(neighbour ?? part);
+  if (end < part.start + 0.5) return;
+  const cut = frameIn(next, part.start + 0.1, end - 0.1);
+  if (!neighbour || next(3) < 1) return void Project.split(part, cut);
+  setSpan(part, part.start, cut);
+  setSpan(neighbour, cut, end);
+}
+
+/** Adds a clip to a random part of the scene. It often lasts longer than the part. Or deletes such a clip. */
+function editPart(next: Numbers): void {
+  const part = parts()[Math.floor(next(parts().length))]!;
+  Project.withComp(compIn(part)!.comp.id, () => {
+    const added = App.project.layers.find(({ name }) => name === ADDED);
+    if (added && next(2) < 1) return Project.removeLayers([added.id]);
+    const start = frameIn(next, part.srcOffset, part.srcOffset + part.dur);
+    clip({ name: ADDED, type: next(4) < 1 ? "solid" : "text", start, dur: frameIn(next, 2, 9) });
+  });
+}
+
+/** Names the layers that are seen at a time, from the top, without those that were added to parts of the scene. */
+function picture(time: number): string {
+  const isSeen = (layer: Layer) => layer.start <= time && time < Project.layerEnd(layer);
+  const seen = App.project.layers.filter(isSeen).flatMap((part) => compIn(part)!.layers.filter(isSeen));
+  return seen.flatMap(({ name }) => (name === ADDED ? [] : name)).join(", ");
+}
+
+test("backgrounds of a cut scene stay where they were, whatever is added to its parts and however cuts are moved", () => {
+  const film = () => Array.from({ length: END * 10 - 1 }, (_, i) => `${i}: ${picture(i / 10 + 0.02)}`);
+  for (let seed = 1; seed <= 300; seed++) {
+    const next = numbers(seed);
+    Project.newProject();
+    App.edit("Cảnh", () => {
+      scene(next);
+      App.Tracks.normalizeAll();
+    });
+    const before = film();
+    App.edit("Cắt", () => Project.split(parts()[0]!, frameIn(next, 0.1, END - 0.1)));
+    for (let i = 0; i < 15; i++) App.edit("Sửa", () => (next(2) < 1 ? editCuts : editPart)(next));
+    expect(film(), `seed ${seed}`).toEqual(before);
+  }
+});
