@@ -33,6 +33,7 @@ function endBeforeCut(layer: Layer, comp: Composition): number | undefined {
  */
 export function endBackgroundsAtCut({ comp, layers }: CompData): Layer[] {
   const { to } = limitsOf(comp);
+  if (to === Number.POSITIVE_INFINITY) return [];
   const reachesCut = (layer: Layer) => Project.layerEnd(layer) > to - TOLERANCE;
   const lasting: Layer[] = [];
   for (const layer of layers.filter((one) => isBackground(one, comp) && reachesCut(one))) {

@@ -273,6 +273,7 @@ export function regrowInside(clip: Layer, kept?: Sides): void {
  * Restores what cuts have shortened or removed, because this is no longer possible in the new layer.
  */
 export function makeWholeInside(layers: readonly Layer[]): void {
+  endBackgroundsAtCut(App.project);
   for (const layer of layers) {
     makeWhole(layer, App.project.comp);
     regrowInside(layer);

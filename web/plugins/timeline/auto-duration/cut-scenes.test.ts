@@ -3,7 +3,7 @@ import { App } from "../../../core/app";
 import type { Layer } from "../../../core/records";
 import { Project } from "../../../model/project/api";
 import { frameIn, type Numbers, numbers, setSpan } from "../../../model/project/test-kit";
-import { compIn } from "../../../model/project/within";
+import { compIn, timeInside } from "../../../model/project/within";
 import { clip, toast } from "../../../model/test-kit";
 import "../../../ui/icons";
 import ".";
@@ -44,26 +44,40 @@ function editCuts(next: Numbers): void {
   setSpan(neighbour, cut, end);
 }
 
-/** Adds a clip to a random part of the scene. It often lasts longer than the part. Or deletes such a clip. */
+/**
+ * Adds a clip to a random part of the scene, which often lasts longer than the part, or deletes such a clip. Or groups
+ * some layers of the part.
+ */
 function editPart(next: Numbers): void {
   const part = parts()[Math.floor(next(parts().length))]!;
   Project.withComp(compIn(part)!.comp.id, () => {
-    const added = App.project.layers.find(({ name }) => name === ADDED);
-    if (added && next(2) < 1) return Project.removeLayers([added.id]);
-    const start = frameIn(next, part.srcOffset, part.srcOffset + part.dur);
-    clip({ name: ADDED, type: next(4) < 1 ? "solid" : "text", start, dur: frameIn(next, 2, 9) });
+    const added = App.project.layers.find(({ name }) => name.startsWith(ADDED));
+    if (next(6) < 1) {
+      const grouped = App.project.layers.filter(({ name }) => !name.startsWith(ADDED) && next(2) < 1);
+      if (grouped.length) Project.precompose(grouped, "Nhóm");
+    } else if (added && next(2) < 1) Project.removeLayers([added.id]);
+    else {
+      const start = frameIn(next, part.srcOffset, part.srcOffset + part.dur);
+      clip({ name: ADDED, type: next(4) < 1 ? "solid" : "text", start, dur: frameIn(next, 2, 9) });
+    }
   });
 }
 
-/** Names the layers that are seen at a time, from the top, without those that were added to parts of the scene. */
-function picture(time: number): string {
-  const isSeen = (layer: Layer) => layer.start <= time && time < Project.layerEnd(layer);
-  const seen = App.project.layers.filter(isSeen).flatMap((part) => compIn(part)!.layers.filter(isSeen));
-  return seen.flatMap(({ name }) => (name === ADDED ? [] : name)).join(", ");
-}
+/** Returns the names of the layers that are seen at a time, also inside groups, without those that `editPart` added. */
+const seenAt = (layers: readonly Layer[], time: number): string[] =>
+  layers
+    .filter((layer) => layer.start <= time && time < Project.layerEnd(layer) && !layer.name.startsWith(ADDED))
+    .flatMap((layer) => {
+      const inner = compIn(layer);
+      return inner ? seenAt(inner.layers, timeInside([layer], time)) : layer.name;
+    });
 
 test("backgrounds of a cut scene stay where they were, whatever is added to its parts and however cuts are moved", () => {
-  const film = () => Array.from({ length: END * 10 - 1 }, (_, i) => `${i}: ${picture(i / 10 + 0.02)}`);
+  const film = () =>
+    Array.from({ length: END * 10 - 1 }, (_, i) => {
+      const names = seenAt(App.project.layers, i / 10 + 0.02).sort();
+      return `${i}: ${names.join(", ")}`;
+    });
   for (let seed = 1; seed <= 300; seed++) {
     const next = numbers(seed);
     Project.newProject();
