@@ -16,33 +16,36 @@ export function isBackground(layer: Layer, comp: Composition): boolean {
   return start <= halfFrame && Math.abs(Project.layerEnd(layer) - comp.duration) <= halfFrame;
 }
 
-/** Returns when the layer ended before its composition was cut, or undefined if it is new. */
-function endBeforeCut(layer: Layer, comp: Composition): number | undefined {
+/**
+ * Whether the background was the last one of its composition when this was cut, so that no other background followed
+ * it. A background that the user has added or extended since then is also the last one.
+ */
+function isLastBackground(layer: Layer, comp: Composition): boolean {
+  if (!isBackground(layer, comp)) return false;
+  const limits = limitsOf(comp);
   const whole = Project.getCompData(comp.cut?.whole);
-  const isOriginal = (one: Layer) => isCounterpart(one, layer) && isSeen(one, limitsOf(comp));
-  const original = whole?.layers.find(isOriginal);
-  return layer.uncut?.end ?? (original && Project.layerEnd(original));
+  const original = whole?.layers.find((one) => isCounterpart(one, layer) && isSeen(one, limits));
+  const end = layer.uncut?.end ?? (original && Project.layerEnd(original)) ?? 0;
+  return end < limits.to - TOLERANCE || end > comp.cut!.duration - TOLERANCE;
 }
 
 /**
- * If the user adds a longer clip to a cut composition, automatic length extends the backgrounds beyond the cut. Lets
- * them end at the cut again. Call this before the composition is extended or cut again.
+ * If the user adds a longer clip to a cut composition, automatic length extends the backgrounds beyond the cut. Call this
+ * before the composition is extended or cut again. Lets those backgrounds end at the cut again that ended even later
+ * before the cut, so that they get their old end back like all other layers.
  *
- * Returns the backgrounds that no other background followed: those that lasted until the composition's end before the
- * cut, and those that are new or that the user has extended since.
+ * Returns the backgrounds that must last until the composition's end.
  */
 export function endBackgroundsAtCut({ comp, layers }: CompData): Layer[] {
   const { to } = limitsOf(comp);
-  if (to === Number.POSITIVE_INFINITY) return [];
-  const reachesCut = (layer: Layer) => Project.layerEnd(layer) > to - TOLERANCE;
-  const lasting: Layer[] = [];
-  for (const layer of layers.filter((one) => isBackground(one, comp) && reachesCut(one))) {
-    const end = endBeforeCut(layer, comp) ?? 0;
-    const reachedCut = end > to - TOLERANCE;
-    if (!reachedCut || end > comp.cut!.duration - TOLERANCE) lasting.push(layer);
-    if (reachedCut) layer.dur = util.exactTime(to - layer.start, comp.fps);
-  }
-  return lasting;
+  const extended = layers.filter(
+    (layer) => App.layerType(layer)?.followsDuration && Project.layerEnd(layer) > to - TOLERANCE,
+  );
+  const last = extended.filter((layer) => isLastBackground(layer, comp));
+  for (const layer of extended)
+    if ((layer.uncut?.end ?? 0) > Project.layerEnd(layer))
+      layer.dur = util.exactTime(to - layer.start, comp.fps);
+  return last;
 }
 
 /**

@@ -67,7 +67,9 @@ function keepBetween(data: CompData, limits: Partial<Span>, whole: CompData | nu
     else if (!isSeen(layer, span)) makeWhole(layer, comp);
   }
   data.layers = data.layers.filter((layer) => needed.has(layer));
-  comp.cut = { duration: comp.duration, ...comp.cut, ...limits, whole: whole?.comp.id };
+  // If an earlier cut has shortened the composition, its duration before that cut still holds.
+  const duration = comp.cut?.to === undefined ? comp.duration : comp.cut.duration;
+  comp.cut = { ...comp.cut, ...limits, duration, whole: whole?.comp.id };
 }
 
 /**

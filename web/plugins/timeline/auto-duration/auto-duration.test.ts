@@ -225,11 +225,12 @@ test("backgrounds in the parts of a cut scene are as before after a long clip wa
 });
 
 test.each([
-  ["in the first part, through the background", { change: 3 }],
-  ["in the first part, where the next background begins", { change: 2 }],
-  ["in a middle part, through the background", { from: 1, change: 3 }],
-  ["in the first part, which is then cut again", { change: 10, cutAgain: 1.5 }],
-])("a background that a long clip has stretched ends as before when the cut is moved: %s", (_, cuts) => {
+  ["until the long clip ends, if another one followed it there", { change: 3 }, 5],
+  ["until the long clip ends, if another one followed it at the cut", { change: 2 }, 5],
+  ["until the long clip ends, also in a middle part", { from: 1, change: 3 }, 5],
+  ["until it ended before the cut, if that is later", { change: 5.5 }, 5.5],
+  ["until the scene's end, also if the part was cut again", { change: 10, cutAgain: 1.5 }, 6],
+])("a background that a long clip has extended lasts, when the cut is moved, %s", (_, cuts, end) => {
   const { from = 0, change, cutAgain } = cuts as { from?: number; change: number; cutAgain?: number };
   const id = Project.createComp();
   App.edit("Cảnh", () =>
@@ -252,5 +253,5 @@ test.each([
   });
   const { layers } = Project.getCompData(part.data.compId as string)!;
   const day = layers.find(({ name }) => name === "ngày")!;
-  expect(Math.min(Project.layerEnd(day), 6)).toBe(Math.min(change, 6));
+  expect(Math.min(Project.layerEnd(day), 6)).toBe(end);
 });
