@@ -56,5 +56,7 @@ export function extendBackgrounds({ comp, layers }: CompData, backgrounds: reado
   const { to = 0, duration } = comp.cut!;
   const lastEnd = Math.max(to, ...layers.map(Project.layerEnd));
   comp.duration = Math.max(comp.duration, Math.min(lastEnd, duration));
+  // With a longer clip, the scene may now last longer than before the cut.
+  comp.cut!.duration = Math.max(duration, Math.min(to, comp.duration));
   for (const layer of backgrounds) layer.dur = comp.duration - layer.start;
 }

@@ -14,6 +14,7 @@ import { isVisual } from "../layer";
 import { isCounterpart, piecesOf } from "../pieces";
 import type { RefMaps } from "../refs";
 import { Tracks } from "../tracks/api";
+import { newRowLike } from "../tracks/linked-rows";
 import { Project } from "./api";
 import { endBackgroundsAtCut, extendBackgrounds } from "./backgrounds";
 import {
@@ -22,6 +23,7 @@ import {
   endsAtCut,
   growEnd,
   growStart,
+  isSeen,
   limitsOf,
   makeWhole,
   neededIn,
@@ -106,9 +108,20 @@ const isHidden = (id: string | null): boolean => Boolean(Project.getCompData(id)
 /**
  * Inserts `copy`, a restored layer, on its old timeline row. If this row has no layers any more, the copy is inserted
  * below the layer that was above it in `whole`, the composition before the cut.
+ *
+ * The copy may be a part of a cut clip, and another part of this clip may have become longer since and now overlap it.
+ * Then the copy is inserted on a new row below, so that the longer part stays visible.
  */
 function insert(copy: Layer, original: Layer, { comp, layers }: CompData, whole: CompData): void {
   copy.row = original.row;
+  const span = { from: copy.start, to: Project.layerEnd(copy) };
+  const longer = layers.findLastIndex(
+    (one) => one.row === copy.row && isCounterpart(one, copy) && isSeen(one, span),
+  );
+  if (longer >= 0) {
+    copy.row = newRowLike(copy.row, comp, layers);
+    return void layers.splice(longer + 1, 0, copy);
+  }
   const beside = layers.findIndex(({ row }) => row && row === copy.row);
   const meta = whole.comp.rows?.[copy.row ?? ""];
   if (meta && beside < 0) comp.rows = { ...comp.rows, [copy.row!]: util.clone(meta) };
