@@ -255,3 +255,39 @@ test.each([
   const day = layers.find(({ name }) => name === "ngày")!;
   expect(Math.min(Project.layerEnd(day), 6)).toBe(end);
 });
+
+test.each([
+  ["its last part", 5, 8],
+  ["its only part, after the other one was deleted", 0, 6],
+])("a scene that a new ending has made longer keeps this length when %s is cut again", (_, from, again) => {
+  const id = Project.createComp();
+  App.edit("Cảnh", () => Project.withComp(id, () => [clip({ dur: 10 }), background()]));
+  const scene = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
+  const cut = (part: Layer, time: number) => App.edit("Cắt", () => Project.split(part, time))!;
+  const second = cut(scene, 5);
+  const part = from ? second : scene;
+  if (!from) App.edit("Xóa", () => Project.removeLayers([second.id]));
+  const { comp, layers } = Project.getCompData(part.data.compId as string)!;
+  App.edit("Kết", () => Project.withComp(comp.id, () => clip({ start: 4, dur: 9 })));
+  App.edit("Kéo", () => setSpan(part, from, 13));
+  const last = cut(part, again);
+  App.edit("Dời", () => {
+    setSpan(last, 12, 13);
+    setSpan(part, from, 12);
+  });
+  expect(comp.cut!.duration).toBe(13);
+  expect(Project.layerEnd(layers.find(({ type }) => type === "solid")!)).toBeGreaterThanOrEqual(12);
+});
+
+test("a background that a longer clip has extended fades out at its old end again", () => {
+  const id = Project.createComp();
+  const sky = App.edit("Cảnh", () =>
+    Project.withComp(id, () => [clip({ dur: 10 }), background({ fadeOut: 2 })][1]!),
+  );
+  const scene = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
+  const second = App.edit("Cắt", () => Project.split(scene, 5))!;
+  App.edit("Lời", () => Project.withComp(id, () => clip({ start: 4, dur: 2 })));
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  App.edit("Kéo", () => void (scene.dur = 10));
+  expect(sky).toMatchObject({ dur: 10, fadeOut: 2 });
+});
