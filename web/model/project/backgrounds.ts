@@ -30,13 +30,13 @@ function isLastBackground(layer: Layer, comp: Composition): boolean {
 }
 
 /**
- * If the user adds a longer clip to a cut composition, automatic length extends the backgrounds beyond the cut. Call this
- * before the composition is extended or cut again. Lets those backgrounds end at the cut again that ended even later
- * before the cut, so that they get their old end back like all other layers.
+ * If the user adds a longer clip to a cut composition, automatic length extends the backgrounds beyond the cut. Many of
+ * them ended even later before the cut. Lets these end at the cut again, so that they can get back their old end like
+ * all other layers. Call this before the composition is extended or cut again.
  *
  * Returns the backgrounds that must last until the composition's end.
  */
-export function endBackgroundsAtCut({ comp, layers }: CompData): Layer[] {
+export function endBackgroundsAtCut(comp: Composition, layers: readonly Layer[]): Layer[] {
   const { to } = limitsOf(comp);
   const extended = layers.filter(
     (layer) => App.layerType(layer)?.followsDuration && Project.layerEnd(layer) > to - TOLERANCE,

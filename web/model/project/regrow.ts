@@ -253,7 +253,7 @@ function regrow(data: CompData, { from, to }: Span, kept: Sides): void {
   // Removed layers are restored from `whole`, a hidden copy from before the cut. If the composition was cut several
   // times, this copy was cut too, so extend it first.
   if (whole) regrow(whole, { from, to }, { from: true, to: true });
-  const backgrounds = grows.to ? endBackgroundsAtCut(data) : [];
+  const backgrounds = grows.to ? endBackgroundsAtCut(comp, layers) : [];
   if (grows.to) for (const layer of layers) if (endsAtCut(layer, comp)) growEnd(layer, comp.fps, to);
   if (grows.from) for (const layer of layers) if (beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
   Object.assign(comp.cut, grows.to && { to }, grows.from && { from });
@@ -286,9 +286,10 @@ export function regrowInside(clip: Layer, kept?: Sides): void {
  * Restores what cuts have shortened or removed, because this is no longer possible in the new layer.
  */
 export function makeWholeInside(layers: readonly Layer[]): void {
-  endBackgroundsAtCut(App.project);
+  const { comp } = App.project;
+  endBackgroundsAtCut(comp, layers);
   for (const layer of layers) {
-    makeWhole(layer, App.project.comp);
+    makeWhole(layer, comp);
     regrowInside(layer);
   }
 }

@@ -89,7 +89,7 @@ function wholeInside(layer: Layer, whole: CompData | null): CompData | null {
 function keepBeforeCut(data: CompData | null, cut: number, whole: CompData | null): void {
   if (!data) return;
   const end = ceilToFrame(cut, data.comp.fps);
-  endBackgroundsAtCut(data);
+  endBackgroundsAtCut(data.comp, data.layers);
   for (const layer of data.layers) {
     keepOwnEdge(layer, data.comp, end);
     if (layer.start >= end - MIN_OVERLAP_SECONDS || Project.layerEnd(layer) <= end + MIN_OVERLAP_SECONDS)
