@@ -530,3 +530,29 @@ test("a scene with cut clips that was cut several times is whole again when its 
   dragEdges(host, 0, 10);
   expect(spans(host).sort()).toEqual(["nhà 0+6 from 0", "nhà 6+4 from 6", "trời 5+4 from 0"]);
 });
+
+test("a restored layer never joins a row that only has the same number as its old one", () => {
+  const host = nest("Cảnh", () => {
+    clip({ name: "An", dur: 10 });
+    const day = clip({ name: "ngày", dur: 4 });
+    clip({ name: "đêm", start: 4, dur: 6 });
+    App.Tracks.normalizeAll();
+    App.project.layers[2]!.row = day.row;
+  });
+  App.edit("Hàng", () => App.Tracks.normalizeAll());
+  const cut = (part: Layer, time: number) => App.edit("Chia", () => Project.split(part, time))!;
+  const edit = (part: Layer, work: () => unknown) =>
+    App.edit("Sửa", () => Project.withComp(compOf(part).comp.id, work));
+  const last = cut(host, 3);
+  edit(host, () => void (App.project.layers[1]!.dur = 4.6));
+  const middle = cut(host, 1.5);
+  edit(middle, () => {
+    clip({ name: "tựa", start: 1.5, dur: 1 });
+    const { layers } = App.project;
+    layers.unshift(layers.pop()!);
+    App.Tracks.normalize();
+  });
+  dragEdges(last, 6, 10);
+  dragEdges(middle, 1.5, 6);
+  expect(compOf(middle).layers.map(({ name }) => name)).toEqual(["tựa", "An", "đêm", "ngày"]);
+});

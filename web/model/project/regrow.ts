@@ -106,25 +106,35 @@ function forgetCut(side: keyof Sides, data: CompData | null): void {
 const isHidden = (id: string | null): boolean => Boolean(Project.getCompData(id)?.comp.hidden);
 
 /**
- * Inserts `copy`, a restored layer, on its old timeline row. If this row has no layers any more, the copy is inserted
- * below the layer that was above it in `whole`, the composition before the cut.
+ * Chooses the timeline row for `copy`, a restored layer. It returns to its old row if other layers of this row are still
+ * there. Returns the index at which to insert the copy, or -1 if its old row is gone.
  *
  * The copy may be a part of a cut clip, and another part of this clip may have become longer since and now overlap it.
- * Then the copy is inserted on a new row below, so that the longer part stays visible.
+ * Then the copy gets a new row below, so that the longer part stays visible.
  */
-function insert(copy: Layer, original: Layer, { comp, layers }: CompData, whole: CompData): void {
-  copy.row = original.row;
+function chooseRow(copy: Layer, { row }: Layer, { comp, layers }: CompData, whole: CompData): number {
+  const rowMates = whole.layers.filter((one) => one.row === row);
+  const onRow = row ? layers.filter((layer) => layer.row === row) : [];
+  const beside = onRow.find((layer) => rowMates.some((one) => standsFor(layer, one)));
   const span = { from: copy.start, to: Project.layerEnd(copy) };
-  const longer = layers.findLastIndex(
-    (one) => one.row === copy.row && isCounterpart(one, copy) && isSeen(one, span),
-  );
-  if (longer >= 0) {
-    copy.row = newRowLike(copy.row, comp, layers);
-    return void layers.splice(longer + 1, 0, copy);
-  }
-  const beside = layers.findIndex(({ row }) => row && row === copy.row);
-  const meta = whole.comp.rows?.[copy.row ?? ""];
-  if (meta && beside < 0) comp.rows = { ...comp.rows, [copy.row!]: util.clone(meta) };
+  const longer = onRow.findLast((layer) => isCounterpart(layer, copy) && isSeen(layer, span));
+  // Compositions number their rows independently, so an unrelated row may have the same id.
+  const isTaken = !beside && onRow.length > 0;
+  copy.row = longer || isTaken ? newRowLike(longer && row, comp, layers) : row;
+  if (longer) return layers.indexOf(longer) + 1;
+  const meta = whole.comp.rows?.[row ?? ""];
+  if (meta && !beside) comp.rows = { ...comp.rows, [copy.row!]: util.clone(meta) };
+  return beside ? layers.indexOf(beside) : -1;
+}
+
+/**
+ * Inserts `copy`, a restored layer, on its old timeline row. If this row is gone, the copy is inserted below the layer
+ * that was above it in `whole`, the composition before the cut.
+ */
+function insert(copy: Layer, original: Layer, data: CompData, whole: CompData): void {
+  const { layers } = data;
+  const chosen = chooseRow(copy, original, data, whole);
+  if (chosen >= 0) return void layers.splice(chosen, 0, copy);
   const placeUnder = (above: Layer) => layers.findLastIndex((layer) => standsFor(layer, above)) + 1;
   const position = whole.layers.indexOf(original);
   const above = whole.layers.slice(0, position).findLast(placeUnder);
@@ -133,7 +143,7 @@ function insert(copy: Layer, original: Layer, { comp, layers }: CompData, whole:
   const group = layers[index - 1];
   const contains = (below: Layer) => standsFor(group!, below) && !isCounterpart(group!, below);
   const isBetween = group && whole.layers.slice(position + 1).some(contains);
-  layers.splice(beside < 0 ? index - (isBetween ? 1 : 0) : beside, 0, copy);
+  layers.splice(index - (isBetween ? 1 : 0), 0, copy);
 }
 
 /**
