@@ -21,7 +21,6 @@ export function isBackground(layer: Layer, comp: Composition): boolean {
  * it. A background that the user has added or extended since then is also the last one.
  */
 function isLastBackground(layer: Layer, comp: Composition): boolean {
-  if (!isBackground(layer, comp)) return false;
   const limits = limitsOf(comp);
   const whole = Project.getCompData(comp.cut?.whole);
   const original = whole?.layers.find((one) => isCounterpart(one, layer) && isSeen(one, limits));
@@ -39,7 +38,7 @@ function isLastBackground(layer: Layer, comp: Composition): boolean {
 export function endBackgroundsAtCut(comp: Composition, layers: readonly Layer[]): Layer[] {
   const { to } = limitsOf(comp);
   const extended = layers.filter(
-    (layer) => App.layerType(layer)?.followsDuration && Project.layerEnd(layer) > to - TOLERANCE,
+    (layer) => isBackground(layer, comp) && Project.layerEnd(layer) > to - TOLERANCE,
   );
   const last = extended.filter((layer) => isLastBackground(layer, comp));
   for (const layer of extended)

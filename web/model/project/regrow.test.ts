@@ -556,3 +556,17 @@ test("a restored layer never joins a row that only has the same number as its ol
   dragEdges(middle, 1.5, 6);
   expect(compOf(middle).layers.map(({ name }) => name)).toEqual(["tựa", "An", "đêm", "ngày"]);
 });
+
+test("if one part of a cut clip was extended, the next part returns behind it", () => {
+  const host = nest("Cảnh", () => {
+    const voice = clip({ name: "nói", type: "audio", dur: 10 });
+    Project.split(voice, 4);
+    clip({ name: "An", dur: 10 });
+  });
+  App.edit("Hàng", () => App.Tracks.normalizeAll());
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  App.edit("Dài", () => void (compOf(host).layers.find(({ name }) => name === "nói")!.dur = 4.6));
+  dragEdges(second, 6, 10);
+  dragEdges(host, 0, 6);
+  expect(spans(host).sort()).toEqual(["An 0+6 from 0", "nói 0+4.6 from 0", "nói 4.6+5.4 from 4.6"]);
+});

@@ -14,7 +14,6 @@ import { isVisual } from "../layer";
 import { isCounterpart, piecesOf } from "../pieces";
 import type { RefMaps } from "../refs";
 import { Tracks } from "../tracks/api";
-import { newRowLike } from "../tracks/linked-rows";
 import { Project } from "./api";
 import { endBackgroundsAtCut, extendBackgrounds } from "./backgrounds";
 import {
@@ -26,6 +25,7 @@ import {
   isSeen,
   limitsOf,
   makeWhole,
+  moveStart,
   neededIn,
   type Span,
   TOLERANCE,
@@ -106,22 +106,35 @@ function forgetCut(side: keyof Sides, data: CompData | null): void {
 const isHidden = (id: string | null): boolean => Boolean(Project.getCompData(id)?.comp.hidden);
 
 /**
+ * Gives `copy`, a restored layer, the length that it had before the cut. `original`: the same layer in the composition
+ * `whole`, from before the cut.
+ *
+ * The copy may be a part of a cut clip, and the user may have extended another part of this clip since. Then shortens the
+ * copy, so that still only one part is seen or heard at a time.
+ */
+function restoreTimes(copy: Layer, original: Layer, { comp, layers }: CompData, whole: CompData): void {
+  makeWhole(copy, whole.comp);
+  const overlaps = (one: Layer, other: Layer) =>
+    one !== other &&
+    isCounterpart(one, other) &&
+    isSeen(one, { from: other.start, to: Project.layerEnd(other) });
+  if (whole.layers.some((one) => overlaps(one, original))) return;
+  for (const longer of layers.filter((layer) => overlaps(layer, copy))) {
+    if (longer.start < copy.start) moveStart(copy, Project.layerEnd(longer), comp.fps);
+    else copy.dur = util.exactTime(longer.start - copy.start, comp.fps);
+  }
+}
+
+/**
  * Chooses the timeline row for `copy`, a restored layer. It returns to its old row if other layers of this row are still
  * there. Returns the index at which to insert the copy, or -1 if its old row is gone.
- *
- * The copy may be a part of a cut clip, and another part of this clip may have become longer since and now overlap it.
- * Then the copy gets a new row below, so that the longer part stays visible.
  */
 function chooseRow(copy: Layer, { row }: Layer, { comp, layers }: CompData, whole: CompData): number {
   const rowMates = whole.layers.filter((one) => one.row === row);
   const onRow = row ? layers.filter((layer) => layer.row === row) : [];
   const beside = onRow.find((layer) => rowMates.some((one) => standsFor(layer, one)));
-  const span = { from: copy.start, to: Project.layerEnd(copy) };
-  const longer = onRow.findLast((layer) => isCounterpart(layer, copy) && isSeen(layer, span));
   // Compositions number their rows independently, so an unrelated row may have the same id.
-  const isTaken = !beside && onRow.length > 0;
-  copy.row = longer || isTaken ? newRowLike(longer && row, comp, layers) : row;
-  if (longer) return layers.indexOf(longer) + 1;
+  copy.row = onRow.length && !beside ? Tracks.newRowId(comp) : row;
   const meta = whole.comp.rows?.[row ?? ""];
   if (meta && !beside) comp.rows = { ...comp.rows, [copy.row!]: util.clone(meta) };
   return beside ? layers.indexOf(beside) : -1;
@@ -208,8 +221,14 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
   // Since this composition was cut, the user may have nested it in another one. Layers that show that outer composition
   // can't be restored here, because this composition would then contain itself.
   const isAround = (layer: Layer) => Project.compUses(hostedComp(layer) ?? "", data.comp.id);
+  const isReplaced = (layer: Layer) => {
+    const restored = { ...layer };
+    restoreTimes(restored, layer, data, whole);
+    return restored.dur < TOLERANCE;
+  };
+  const isMissing = (layer: Layer) => neededNow.has(layer) && !neededBefore.has(layer) && !isDeleted(layer);
   const originals = whole.layers.filter(
-    (layer) => neededNow.has(layer) && !neededBefore.has(layer) && !isDeleted(layer) && !isAround(layer),
+    (layer) => isMissing(layer) && !isAround(layer) && !isReplaced(layer),
   );
   if (!originals.length) return;
   const shownComp = (id: string | null) => correspondingComp(id, data.comp.id);
@@ -234,7 +253,7 @@ function bringBack(data: CompData, whole: CompData, before: Span, now: Span): vo
     // If the restored layer is a part of a cut clip, `pieceOf` connects it with the parts that are still there.
     const piece = counterpartIn(layers, original);
     if (piece?.pieceOf) copy.pieceOf = piece.pieceOf;
-    makeWhole(copy, whole.comp);
+    restoreTimes(copy, original, data, whole);
     insert(copy, original, data, whole);
   }
   placeOrphans(copies, originals, data, whole);
