@@ -25,7 +25,8 @@ function isLastBackground(layer: Layer, comp: Composition): boolean {
   const whole = Project.getCompData(comp.cut?.whole);
   const original = whole?.layers.find((one) => isCounterpart(one, layer) && isSeen(one, limits));
   const end = layer.uncut?.end ?? (original && Project.layerEnd(original)) ?? 0;
-  return end < limits.to - TOLERANCE || end > comp.cut!.duration - TOLERANCE;
+  const sceneEnd = layer.uncut?.end === undefined && whole ? whole.comp.duration : comp.cut!.duration;
+  return end < limits.to - TOLERANCE || end > sceneEnd - TOLERANCE;
 }
 
 /**

@@ -217,7 +217,7 @@ test("a clip that was cut inside the scene stays cut there, if the scene is cut 
   expect(film()).toEqual(before);
 });
 
-test("each clip that no cut goes through shows the same composition in all parts, however the cuts are moved", () => {
+test("parts of a scene only share compositions that no cut goes through, however the cuts are moved", () => {
   for (let seed = 1; seed <= 200; seed++) {
     const next = numbers(seed);
     Project.newProject();
@@ -226,12 +226,24 @@ test("each clip that no cut goes through shows the same composition in all parts
     const scenes = whole.layers.filter(compIn).map((layer) => ({ ...layer }));
     const cuts = new Set<number>();
     for (let i = 0; i < 10; i++) {
-      const known = new Set(parts().map(({ id }) => id));
       App.edit("Sửa", () => editCuts(next));
-      for (const { id, start } of parts()) if (!known.has(id)) cuts.add(start);
+      for (const { start } of parts()) cuts.add(start);
     }
     const wholes = Project.allComps().flatMap(({ comp }) => comp.cut?.whole ?? []);
     expect(wholes.every((id) => Project.getCompData(id)!.comp.hidden)).toBe(true);
+    for (const [i, part] of parts().slice(1).entries()) {
+      const isCutNow = ({ start, dur }: Layer) =>
+        start < part.start - FRAME && part.start + FRAME < start + dur;
+      const [ids, idsBefore] = [part, parts()[i]!].map((one) =>
+        compIn(one)!
+          .layers.filter((layer) => compIn(layer) && isCutNow(layer))
+          .map(({ data }) => data.compId),
+      );
+      expect(
+        ids!.filter((id) => idsBefore!.includes(id)),
+        `seed ${seed}`,
+      ).toEqual([]);
+    }
     const isCut = ({ start, dur }: Layer) =>
       [...cuts].some((cut) => start < cut + FRAME && cut - FRAME < start + dur);
     for (const { name, data } of scenes.filter((one) => !isCut(one))) {

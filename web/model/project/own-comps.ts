@@ -1,10 +1,11 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { defaultComp, willChangeHidden } from "../comp";
+import { piecesOf } from "../pieces";
 import { passRefsOn, remapRefs } from "../refs";
 import { Project } from "./api";
 import { isSeen, type Span } from "./cut-comps";
-import { hostedComp } from "./nesting";
+import { compsWithin, hostedComp } from "./nesting";
 import { ceilToFrame, floorToFrame } from "./timing";
 import { compIn, timeInside } from "./within";
 
@@ -67,26 +68,56 @@ export function ownComp(layer: Layer, hidden = false): CompData | null {
 const compsShowing = (layer: Layer, id: string): CompData[] =>
   Project.allComps().filter(({ comp }) => comp.id !== id && Project.compPath(comp.id, id)?.includes(layer));
 
+interface OwnCompOptions {
+  /** Compositions whose layers may refer to layers in the nested one. Default: all that show it through `layer`. */
+  around?: readonly CompData[];
+  /** Whether the layer is in a hidden composition. */
+  hidden?: boolean;
+}
+
 /**
  * If other clips show the same nested composition as `layer`, gives `layer` its own copy. Layers of the outer
  * compositions may refer to layers in the nested one, for example to link their movements. These references are changed
  * to the layers of the copy.
- *
- * `hiddenAround`: only set if `layer` is in a hidden composition. Contains this composition and the hidden ones around
- * it.
  */
-export function ownCompWithReferences(layer: Layer, hiddenAround?: readonly CompData[]): CompData | null {
+export function ownCompWithReferences(layer: Layer, options: OwnCompOptions = {}): CompData | null {
+  const { hidden = false } = options;
   const before = Project.getCompData(cutInside(layer));
-  if (before && !hiddenAround) copyForHidden(layer, before.comp.id);
-  if (!before || !isShared(layer, before.comp.id)) return ownComp(layer, Boolean(hiddenAround));
+  if (before && !hidden) copyForHidden(layer, before.comp.id);
+  if (!before || !isShared(layer, before.comp.id)) return ownComp(layer, hidden);
   const { id } = before.comp;
-  const outerComps = hiddenAround ?? compsShowing(layer, id);
-  const own = ownComp(layer, Boolean(hiddenAround))!;
+  const outerComps = options.around ?? compsShowing(layer, id);
+  const own = ownComp(layer, hidden)!;
   const copies = new Map(before.layers.map((one, i) => [one.id, own.layers[i]!.id]));
   const outside = outerComps.flatMap(({ layers }) => layers);
   const followers = outside.filter((one) => !Project.compUses(hostedComp(one) ?? "", id));
   passRefsOn(copies, { instead: true, among: new Set(followers) });
   return own;
+}
+
+/**
+ * The parts of a cut clip show the same nested composition if no cut goes through it. The user may then move a cut into
+ * it. Call this after such edits: gives `part` its own copy, so that edits in it don't change the other parts.
+ */
+export function separateFromOtherParts(part: Layer): void {
+  const data = compIn(part);
+  if (!data?.comp.cut) return;
+  const others = compsWithin(piecesOf(part).flatMap((one) => (one === part ? [] : (hostedComp(one) ?? []))));
+  const separate = ({ layers }: CompData, around: readonly CompData[], ends: readonly number[]) => {
+    for (const layer of layers) {
+      const inner = cutInside(layer);
+      const cuts = ends.filter((t) => isSeen(layer, { from: t, to: t }));
+      if (!inner || !cuts.length) continue;
+      const own = others.has(inner) ? ownCompWithReferences(layer, { around }) : compIn(layer);
+      const timesInside = cuts.map((t) => timeInside([layer], t));
+      if (own) separate(own, [...around, own], timesInside);
+    }
+  };
+  separate(
+    data,
+    [data],
+    [part.start, Project.layerEnd(part)].map((t) => timeInside([part], t)),
+  );
 }
 
 /**
@@ -112,7 +143,7 @@ function copyCutComps(data: CompData, { from, to }: Span, around: readonly CompD
   const frame = { from: floorToFrame(from, fps), to: ceilToFrame(to, fps) };
   const outer = [...around, data];
   for (const layer of data.layers.filter((one) => isSeen(one, frame))) {
-    const inner = ownCompWithReferences(layer, outer);
+    const inner = ownCompWithReferences(layer, { around: outer, hidden: true });
     const inside = { from: timeInside([layer], frame.from), to: timeInside([layer], frame.to) };
     if (inner) copyCutComps(inner, inside, outer);
   }

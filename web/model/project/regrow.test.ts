@@ -7,7 +7,7 @@ import { passRefsOn, refs } from "../refs";
 import { clip } from "../test-kit";
 import { Project } from "./api";
 import { savedComp } from "./format/save";
-import { compOf, dragEdges, nest, spans } from "./test-kit";
+import { compOf, dragEdges, nest, setSpan, spans } from "./test-kit";
 
 beforeEach(() => Project.newProject());
 
@@ -569,4 +569,50 @@ test("if one part of a cut clip was extended, the next part returns behind it", 
   dragEdges(second, 6, 10);
   dragEdges(host, 0, 6);
   expect(spans(host).sort()).toEqual(["An 0+6 from 0", "nói 0+4.6 from 0", "nói 4.6+5.4 from 4.6"]);
+});
+
+test("if a middle part was replaced by a caption, what the next part shows still returns", () => {
+  const host = nest("Cảnh", () => {
+    clip({ name: "nhà", dur: 10 });
+    clip({ name: "cũ", start: 4, dur: 1 });
+    clip({ name: "đêm", start: 4, dur: 6 });
+    clip({ name: "nói", start: 5.2, dur: 4 });
+  });
+  App.edit("Hàng", () => App.Tracks.normalizeAll());
+  const middle = App.edit("Chia", () => Project.split(host, 3))!;
+  const last = App.edit("Chia", () => Project.split(middle, 5))!;
+  App.edit("Xóa", () => Project.removeLayers([middle.id]));
+  App.edit("Chữ", () =>
+    Project.withComp(compOf(host).comp.id, () => clip({ name: "hôm sau", start: 3, dur: 2 })),
+  );
+  dragEdges(host, 0, 5);
+  const seenAt = (t: number) =>
+    compOf(host)
+      .layers.flatMap((one) => (one.start <= t && t < Project.layerEnd(one) ? one.name : []))
+      .sort();
+  expect(seenAt(4.5)).toEqual(["hôm sau", "nhà"]);
+  dragEdges(last, 6.5, 10);
+  dragEdges(host, 0, 6.5);
+  expect([seenAt(4.5), seenAt(6)]).toEqual([
+    ["hôm sau", "nhà"],
+    ["nhà", "nói", "đêm"],
+  ]);
+});
+
+test("if a cut is moved into a scene inside the scene, both parts get their own copy of it", () => {
+  const host = nest("Phim", () => {
+    nest("Sân", () => clip(), { dur: 3 });
+    nest("Bếp", () => clip({ name: "mũ" }), { start: 3, dur: 3 });
+    nest("Phố", () => clip(), { start: 6, dur: 4 });
+  });
+  App.edit("Hàng", () => App.Tracks.normalizeAll());
+  const second = App.edit("Chia", () => Project.split(host, 6))!;
+  App.edit("Dời", () => {
+    setSpan(host, 0, 5);
+    setSpan(second, 5, 10);
+  });
+  const kitchens = [host, second].map(
+    (part) => compOf(part).layers.find(({ name }) => name.startsWith("Bếp"))!,
+  );
+  expect(compOf(kitchens[0]!)).not.toBe(compOf(kitchens[1]!));
 });

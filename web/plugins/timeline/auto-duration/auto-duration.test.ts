@@ -291,3 +291,23 @@ test("a background that a longer clip has extended fades out at its old end agai
   App.edit("Kéo", () => void (scene.dur = 10));
   expect(sky).toMatchObject({ dur: 10, fadeOut: 2 });
 });
+
+test("a background that the user has replaced in a part also goes on after this part was cut again", () => {
+  const id = Project.createComp();
+  const [old] = App.edit("Cảnh", () => Project.withComp(id, () => [background(), clip({ dur: 10 })]));
+  const scene = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
+  const last = App.edit("Cắt", () => Project.split(scene, 6))!;
+  App.edit("Nền", () =>
+    Project.withComp(id, () => {
+      Project.removeLayers([old!.id]);
+      background({ name: "mới", dur: 6 });
+    }),
+  );
+  const middle = App.edit("Cắt", () => Project.split(scene, 3))!;
+  App.edit("Dời", () => {
+    setSpan(last, 6.6, 10);
+    setSpan(middle, 3, 6.6);
+  });
+  const { layers } = Project.getCompData(middle.data.compId as string)!;
+  expect(Project.layerEnd(layers.find(({ name }) => name === "mới")!)).toBeGreaterThanOrEqual(6.6);
+});

@@ -1,0 +1,193 @@
+/**
+ * A cut removes layers from the composition that the cut clip shows. This file restores them from a hidden copy of the
+ * composition, which was made before the cut.
+ */
+
+import { App } from "../../core/app";
+import type { CompData, Layer } from "../../core/records";
+import { util } from "../../core/util";
+import { isCounterpart } from "../pieces";
+import type { RefMaps } from "../refs";
+import { Tracks } from "../tracks/api";
+import { Project } from "./api";
+import { counterpartIn, isSeen, makeWhole, moveStart, neededIn, type Span, TOLERANCE } from "./cut-comps";
+import { rememberPlaces } from "./leaving";
+import { compsWithin, hostedComp } from "./nesting";
+import { compIn } from "./within";
+
+/**
+ * Several copies of a cut composition exist, and `original` is a layer in another copy than `layer`. Whether both are
+ * the same layer, or `layer` shows a nested composition into which the user has moved that layer.
+ */
+export const standsFor = (layer: Layer, original: Layer): boolean =>
+  isCounterpart(layer, original) ||
+  [...compsWithin([hostedComp(layer) ?? ""])].some((id) =>
+    Project.getCompData(id)?.layers.some((inside) => isCounterpart(inside, original)),
+  );
+
+export const isHidden = (id: string | null): boolean => Boolean(Project.getCompData(id)?.comp.hidden);
+
+/**
+ * `copy`, a restored layer, may be a part of a cut clip, and the user may have extended another part of this clip since.
+ * Then shortens the copy, so that still only one part is seen or heard at a time. `original`: the same layer in the
+ * composition `whole`, from before the cut.
+ */
+function makeRoom(copy: Layer, original: Layer, { comp, layers }: CompData, whole: CompData): void {
+  const overlaps = (one: Layer, other: Layer) =>
+    one !== other &&
+    isCounterpart(one, other) &&
+    isSeen(one, { from: other.start, to: Project.layerEnd(other) });
+  if (whole.layers.some((one) => overlaps(one, original))) return;
+  for (const longer of layers.filter((layer) => overlaps(layer, copy))) {
+    if (longer.start < copy.start) moveStart(copy, Project.layerEnd(longer), comp.fps);
+    else copy.dur = util.exactTime(longer.start - copy.start, comp.fps);
+  }
+}
+
+/**
+ * Chooses the timeline row for `copy`, a restored layer. It returns to its old row if other layers of this row are still
+ * there. Returns the index at which to insert the copy, or -1 if its old row is gone.
+ */
+function chooseRow(copy: Layer, { row }: Layer, { comp, layers }: CompData, whole: CompData): number {
+  const rowMates = whole.layers.filter((one) => one.row === row);
+  const onRow = row ? layers.filter((layer) => layer.row === row) : [];
+  const beside = onRow.find((layer) => rowMates.some((one) => standsFor(layer, one)));
+  // Compositions number their rows independently, so an unrelated row may have the same id.
+  copy.row = onRow.length && !beside ? Tracks.newRowId(comp) : row;
+  const meta = whole.comp.rows?.[row ?? ""];
+  if (meta && !beside) comp.rows = { ...comp.rows, [copy.row!]: util.clone(meta) };
+  return beside ? layers.indexOf(beside) : -1;
+}
+
+/**
+ * Inserts `copy`, a restored layer, on its old timeline row. If this row is gone, the copy is inserted below the layer
+ * that was above it in `whole`, the composition before the cut.
+ */
+function insert(copy: Layer, original: Layer, data: CompData, whole: CompData): void {
+  const { layers } = data;
+  const chosen = chooseRow(copy, original, data, whole);
+  if (chosen >= 0) return void layers.splice(chosen, 0, copy);
+  const placeUnder = (above: Layer) => layers.findLastIndex((layer) => standsFor(layer, above)) + 1;
+  const position = whole.layers.indexOf(original);
+  const above = whole.layers.slice(0, position).findLast(placeUnder);
+  const index = above ? placeUnder(above) : 0;
+  // The user may have grouped layers from above and below. The group would then cover the restored layer.
+  const group = layers[index - 1];
+  const contains = (below: Layer) => standsFor(group!, below) && !isCounterpart(group!, below);
+  const isBetween = group && whole.layers.slice(position + 1).some(contains);
+  layers.splice(index - (isBetween ? 1 : 0), 0, copy);
+}
+
+/**
+ * If the user has deleted the parent of a restored layer, the layer has no parent any more. Moves such layers to where
+ * they were visible with their parents. `originals`: the same layers in `whole`, the composition before the cut.
+ */
+function placeOrphans(
+  copies: readonly Layer[],
+  originals: readonly Layer[],
+  data: CompData,
+  whole: CompData,
+): void {
+  const isOrphan = (copy: Layer, i: number) => !copy.parent && originals[i]!.parent;
+  const orphans = copies.filter(isOrphan);
+  if (!orphans.length) return;
+  const old = originals.filter((_, i) => isOrphan(copies[i]!, i));
+  const settlers = Project.withComp(whole.comp.id, () => rememberPlaces(old));
+  Project.withComp(data.comp.id, () => {
+    for (const [i, copy] of orphans.entries()) settlers[i]!(copy);
+  });
+}
+
+/** Returns the ids of the hidden compositions that the layers show, directly or at any depth. */
+const hiddenCompsIn = (layers: readonly Layer[]): string[] =>
+  [...compsWithin(layers.flatMap((layer) => hostedComp(layer) ?? []))].filter(isHidden);
+
+/**
+ * Layers are restored from a hidden copy of their composition, which may contain hidden copies of nested compositions.
+ * If `id` is one of these, returns the matching nested composition of the clip part to which the composition `home`
+ * belongs. Otherwise returns the composition `id` itself.
+ */
+function correspondingComp(id: string | null, home: string): CompData | null | undefined {
+  if (!isHidden(id)) return Project.getCompData(id);
+  const next = (data: CompData | null | undefined, layer: Layer) => {
+    const same = data && counterpartIn(data.layers, layer);
+    return same && compIn(same);
+  };
+  for (const part of Project.storedComps().filter((one) => Project.compUses(one.id, home))) {
+    const wholes = new Set([part.comp.cut?.whole]);
+    for (const whole of wholes) {
+      const path = whole && id && Project.compPath(whole, id);
+      if (path) return path.reduce(next, part);
+      wholes.add(Project.getCompData(whole)?.comp.cut?.whole);
+    }
+  }
+  return null;
+}
+
+/**
+ * Call this after a cut composition was extended. `whole` is the composition before the cut. Copies those of its layers
+ * that are needed between the times `now`, but weren't needed between the times `before`.
+ *
+ * Between the times `before` and `replaced`, the user has made something new. There the copies aren't seen.
+ */
+export function bringBack(
+  data: CompData,
+  whole: CompData,
+  { before, now, replaced }: Record<"before" | "now" | "replaced", Span>,
+): void {
+  const { comp: home, layers } = data;
+  const neededBefore = neededIn(whole.layers, before);
+  const neededNow = neededIn(whole.layers, now);
+  // A clip may have been cut inside the composition. If the user has deleted one part of it, the other parts aren't
+  // restored either.
+  const isDeleted = (layer: Layer) =>
+    [...neededBefore].some((one) => isCounterpart(one, layer)) &&
+    !layers.some((one) => standsFor(one, layer));
+  // Since this composition was cut, the user may have nested it in another one. Layers that show that outer composition
+  // can't be restored here, because this composition would then contain itself.
+  const isAround = (layer: Layer) => Project.compUses(hostedComp(layer) ?? "", data.comp.id);
+  const restoreTimes = (copy: Layer, original: Layer) => {
+    makeWhole(copy, whole.comp);
+    makeRoom(copy, original, data, whole);
+    const isAfter = copy.start > before.to - TOLERANCE;
+    const isBefore = Project.layerEnd(copy) < before.from + TOLERANCE;
+    if (isAfter && copy.start < replaced.to) moveStart(copy, replaced.to, home.fps);
+    if (isBefore && Project.layerEnd(copy) > replaced.from) copy.dur = replaced.from - copy.start;
+  };
+  const isReplaced = (layer: Layer) => {
+    const restored = { ...layer };
+    restoreTimes(restored, layer);
+    return restored.dur < TOLERANCE;
+  };
+  const isMissing = (layer: Layer) => neededNow.has(layer) && !neededBefore.has(layer) && !isDeleted(layer);
+  const originals = whole.layers.filter(
+    (layer) => isMissing(layer) && !isAround(layer) && !isReplaced(layer),
+  );
+  if (!originals.length) return;
+  const shownComp = (id: string | null) => correspondingComp(id, data.comp.id);
+  // Returns the id of the layer to which a restored layer must refer instead of `id`, a layer in the hidden copy. If
+  // the user has replaced a sound by one with the same name, the new sound is used.
+  const layer: RefMaps["layer"] = (id, ifUncopied) => {
+    const home = Project.compIdOf(id);
+    if (home && !isHidden(home)) return id;
+    const original = App.findLayer(id);
+    const there = shownComp(home)?.layers ?? [];
+    const isNamesake = ({ type, name }: Layer) => type === original?.type && name === original.name;
+    const own =
+      (original && counterpartIn(there, original)) ??
+      (ifUncopied === "namesake" ? there.find(isNamesake) : undefined);
+    return own?.id ?? (ifUncopied && ifUncopied !== "together" ? id : null);
+  };
+  const comp: RefMaps["comp"] = (id) => shownComp(id)?.comp.id ?? id;
+  const options = { comps: hiddenCompsIn(originals), hidden: data.comp.hidden, outside: { layer, comp } };
+  const copies = Project.copyLayers(originals, { piece: true, ...options });
+  for (const [i, copy] of copies.entries()) {
+    const original = originals[i]!;
+    // If the restored layer is a part of a cut clip, `pieceOf` connects it with the parts that are still there.
+    const piece = counterpartIn(layers, original);
+    if (piece?.pieceOf) copy.pieceOf = piece.pieceOf;
+    restoreTimes(copy, original);
+    insert(copy, original, data, whole);
+  }
+  placeOrphans(copies, originals, data, whole);
+}
