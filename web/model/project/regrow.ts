@@ -14,7 +14,7 @@ import { isVisual } from "../layer";
 import { piecesOf } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { Project } from "./api";
-import { endBackgroundsAtCut, extendBackgrounds } from "./backgrounds";
+import { endBackgroundsAtCut, extendBackgrounds, isBackground } from "./backgrounds";
 import { bringBack, isHidden, standsFor } from "./bring-back";
 import {
   beginsAtCut,
@@ -98,7 +98,7 @@ function forgetCut(side: keyof Span, data: CompData | null): void {
 
 /**
  * Extends the layers that the cut has shortened, so that the composition lasts from `from` to `to`. Restores those that
- * it has removed. `replaced`: see `bringBack`.
+ * it has removed. `replaced`: see `bringBack`. Until this time, backgrounds go on behind what the user has made.
  */
 function extend(data: CompData, now: Span, replaced: Span): void {
   const { comp, layers } = data;
@@ -109,11 +109,13 @@ function extend(data: CompData, now: Span, replaced: Span): void {
   // times, this copy was cut too, so extend it first.
   if (whole) regrow(whole, now, NEVER_ALONE);
   const isLater = to > before.to;
+  const behindNew = layers.filter((layer) => replaced.to > before.to && isBackground(layer, comp));
   const backgrounds = isLater ? endBackgroundsAtCut(comp, layers) : [];
   for (const layer of layers) {
     if (isLater && endsAtCut(layer, comp)) growEnd(layer, comp.fps, to);
     if (from < before.from && beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
   }
+  for (const layer of behindNew) layer.dur = Math.max(layer.dur, replaced.to - layer.start);
   Object.assign(comp.cut!, isLater && { to }, from < before.from && { from });
   if (whole) bringBack(data, whole, { before, now, replaced });
   if (isLater) extendBackgrounds(data, backgrounds);
