@@ -4,7 +4,7 @@ import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { clip } from "../test-kit";
 import { Project } from "./api";
-import { frameIn, type Numbers, numbers, setSpan } from "./test-kit";
+import { frameIn, type Numbers, nest, numbers, setSpan } from "./test-kit";
 import { compIn, timeInside } from "./within";
 
 beforeEach(() => Project.newProject());
@@ -275,5 +275,34 @@ test("undo and redo restore the whole document, with the copies from which cut s
       App.History.redo();
       expect(saved(), `seed ${seed}`).toEqual(state);
     }
+  }
+});
+
+/** Creates a scene of three pictures or scenes, one after the other. Returns a clip that shows it. */
+function sequence(next: Numbers, depth: number): Layer {
+  const edges = [0, frameIn(next, 1, 4), frameIn(next, 5, 9), END];
+  return nest("Cảnh", () => {
+    for (const [i, start] of edges.slice(0, -1).entries()) {
+      const shot = depth && next(3) < 2 ? sequence(next, depth - 1) : clip({ type: "image" });
+      Object.assign(shot, { name: `${depth}${i}`, start, srcOffset: start, dur: edges[i + 1]! - start });
+    }
+  });
+}
+
+test("an edit in one part of a cut scene changes no other part, however deep it is and however cuts were moved", () => {
+  for (let seed = 1; seed <= 150; seed++) {
+    const next = numbers(seed);
+    Project.newProject();
+    sequence(next, 2);
+    App.edit("Hàng", () => App.Tracks.normalizeAll());
+    for (let i = 0; i < 6; i++) App.edit("Sửa", () => editCuts(next));
+    const part = parts()[Math.floor(next(parts().length))]!;
+    const seen = eachSeen([part], part.start + part.dur / 2, ({ id }) => [id]).slice(1);
+    const id = seen[Math.floor(next(seen.length))]!;
+    const isElsewhere = (_: string, frame: number) =>
+      timeOfFrame(frame) < part.start - FRAME || timeOfFrame(frame) > Project.layerEnd(part) + FRAME;
+    const before = film().filter(isElsewhere);
+    App.edit("Xóa", () => Project.withComp(Project.compIdOf(id)!, () => Project.removeLayers([id])));
+    expect(film().filter(isElsewhere), `seed ${seed}`).toEqual(before);
   }
 });
