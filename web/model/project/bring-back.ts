@@ -128,14 +128,15 @@ function correspondingComp(id: string | null, home: string): CompData | null | u
  * Call this after a cut composition was extended. `whole` is the composition before the cut. Copies those of its layers
  * that are needed between the times `now`, but weren't needed between the times `before`.
  *
- * Between the times `before` and `replaced`, the user has made something new. There the copies aren't seen.
+ * Between the times `before` and `replaced`, the user has made something new. Layers that were only seen there aren't
+ * restored.
  */
 export function bringBack(
   data: CompData,
   whole: CompData,
   { before, now, replaced }: Record<"before" | "now" | "replaced", Span>,
 ): void {
-  const { comp: home, layers } = data;
+  const { layers } = data;
   const neededBefore = neededIn(whole.layers, before);
   const neededNow = neededIn(whole.layers, now);
   // A clip may have been cut inside the composition. If the user has deleted one part of it, the other parts aren't
@@ -149,15 +150,14 @@ export function bringBack(
   const restoreTimes = (copy: Layer, original: Layer) => {
     makeWhole(copy, whole.comp);
     makeRoom(copy, original, data, whole);
-    const isAfter = copy.start > before.to - TOLERANCE;
-    const isBefore = Project.layerEnd(copy) < before.from + TOLERANCE;
-    if (isAfter && copy.start < replaced.to) moveStart(copy, replaced.to, home.fps);
-    if (isBefore && Project.layerEnd(copy) > replaced.from) copy.dur = replaced.from - copy.start;
   };
   const isReplaced = (layer: Layer) => {
     const restored = { ...layer };
     restoreTimes(restored, layer);
-    return restored.dur < TOLERANCE;
+    const [start, end] = [restored.start, Project.layerEnd(restored)];
+    const isAfter = start > before.to - TOLERANCE && end < replaced.to + TOLERANCE;
+    const isBefore = end < before.from + TOLERANCE && start > replaced.from - TOLERANCE;
+    return isAfter || isBefore || restored.dur < TOLERANCE;
   };
   const isMissing = (layer: Layer) => neededNow.has(layer) && !neededBefore.has(layer) && !isDeleted(layer);
   const originals = whole.layers.filter(

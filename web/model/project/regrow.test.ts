@@ -571,33 +571,38 @@ test("if one part of a cut clip was extended, the next part returns behind it", 
   expect(spans(host).sort()).toEqual(["An 0+6 from 0", "nói 0+4.6 from 0", "nói 4.6+5.4 from 4.6"]);
 });
 
-test("if a middle part was replaced by a caption, what the next part shows still returns", () => {
-  const host = nest("Cảnh", () => {
-    clip({ name: "nhà", dur: 10 });
-    clip({ name: "cũ", start: 4, dur: 1 });
-    clip({ name: "đêm", start: 4, dur: 6 });
-    clip({ name: "nói", start: 5.2, dur: 4 });
-  });
-  App.edit("Hàng", () => App.Tracks.normalizeAll());
-  const middle = App.edit("Chia", () => Project.split(host, 3))!;
-  const last = App.edit("Chia", () => Project.split(middle, 5))!;
-  App.edit("Xóa", () => Project.removeLayers([middle.id]));
-  App.edit("Chữ", () =>
-    Project.withComp(compOf(host).comp.id, () => clip({ name: "hôm sau", start: 3, dur: 2 })),
-  );
-  dragEdges(host, 0, 5);
-  const seenAt = (t: number) =>
-    compOf(host)
-      .layers.flatMap((one) => (one.start <= t && t < Project.layerEnd(one) ? one.name : []))
-      .sort();
-  expect(seenAt(4.5)).toEqual(["hôm sau", "nhà"]);
-  dragEdges(last, 6.5, 10);
-  dragEdges(host, 0, 6.5);
-  expect([seenAt(4.5), seenAt(6)]).toEqual([
-    ["hôm sau", "nhà"],
-    ["nhà", "nói", "đêm"],
-  ]);
-});
+test.each([
+  ["the cut scene", false],
+  ["a scene inside it", true],
+])(
+  "if a caption in %s replaces a deleted middle part, what the next part shows still returns",
+  (_, isInside) => {
+    const fill = () => {
+      clip({ name: "nhà", dur: 10 });
+      clip({ name: "cũ", start: 4, dur: 0.9 });
+      clip({ name: "đêm", start: 4, dur: 6 });
+      clip({ name: "nói", start: 5.2, dur: 4 });
+    };
+    const host = nest("Phim", () => (isInside ? void nest("Cảnh", fill) : fill()));
+    App.edit("Hàng", () => App.Tracks.normalizeAll());
+    const middle = App.edit("Chia", () => Project.split(host, 3))!;
+    const last = App.edit("Chia", () => Project.split(middle, 5))!;
+    App.edit("Xóa", () => Project.removeLayers([middle.id]));
+    const home = () => (isInside ? compOf(compOf(host).layers[0]!) : compOf(host));
+    App.edit("Chữ", () =>
+      Project.withComp(home().comp.id, () => clip({ name: "hôm sau", start: 3, dur: 2 })),
+    );
+    const seenAt = (t: number) => {
+      const seen = home().layers.filter((one) => one.start <= t && t < Project.layerEnd(one));
+      return seen.map(({ name }) => name).sort();
+    };
+    dragEdges(host, 0, 5);
+    expect(seenAt(4.5)).toEqual(["hôm sau", "nhà", "đêm"]);
+    dragEdges(last, 6.5, 10);
+    dragEdges(host, 0, 6.5);
+    expect(seenAt(6)).toEqual(["nhà", "nói", "đêm"]);
+  },
+);
 
 test("if a cut is moved into a scene inside the scene, both parts get their own copy of it", () => {
   const host = nest("Phim", () => {

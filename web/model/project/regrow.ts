@@ -14,7 +14,7 @@ import { isVisual } from "../layer";
 import { piecesOf } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { Project } from "./api";
-import { endBackgroundsAtCut, extendBackgrounds, isBackground } from "./backgrounds";
+import { endBackgroundsAtCut, extendBackgrounds } from "./backgrounds";
 import { bringBack, isHidden, standsFor } from "./bring-back";
 import {
   beginsAtCut,
@@ -98,7 +98,7 @@ function forgetCut(side: keyof Span, data: CompData | null): void {
 
 /**
  * Extends the layers that the cut has shortened, so that the composition lasts from `from` to `to`. Restores those that
- * it has removed. `replaced`: see `bringBack`. Until this time, backgrounds go on behind what the user has made.
+ * it has removed. `replaced`: see `bringBack`.
  */
 function extend(data: CompData, now: Span, replaced: Span): void {
   const { comp, layers } = data;
@@ -109,13 +109,11 @@ function extend(data: CompData, now: Span, replaced: Span): void {
   // times, this copy was cut too, so extend it first.
   if (whole) regrow(whole, now, NEVER_ALONE);
   const isLater = to > before.to;
-  const behindNew = layers.filter((layer) => replaced.to > before.to && isBackground(layer, comp));
   const backgrounds = isLater ? endBackgroundsAtCut(comp, layers) : [];
   for (const layer of layers) {
     if (isLater && endsAtCut(layer, comp)) growEnd(layer, comp.fps, to);
     if (from < before.from && beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
   }
-  for (const layer of behindNew) layer.dur = Math.max(layer.dur, replaced.to - layer.start);
   Object.assign(comp.cut!, isLater && { to }, from < before.from && { from });
   if (whole) bringBack(data, whole, { before, now, replaced });
   if (isLater) extendBackgrounds(data, backgrounds);
@@ -125,8 +123,8 @@ function extend(data: CompData, now: Span, replaced: Span): void {
  * Extends a cut composition, so that it shows everything between the times `from` and `to` again. `others` tells when the
  * other parts of the cut clip have something around this composition.
  *
- * The user may have made something new at a time that no other part has, such as another ending. Then the old layers of
- * this time aren't restored.
+ * The user may have made something new at a time that no other part has, such as another ending. Then those old layers
+ * aren't restored that were only seen at this time.
  */
 function regrow(data: CompData, { from, to }: Span, others: Span): void {
   const { comp, layers } = data;
@@ -153,11 +151,10 @@ function regrow(data: CompData, { from, to }: Span, others: Span): void {
   // A hidden copy may show compositions that the user also sees elsewhere. Those compositions must not change when only
   // the hidden copy is extended.
   const mayGrow = (layer: Layer) => !comp.hidden || isHidden(hostedComp(layer));
-  const inside = {
-    from: (isAlone.from ? ALONE : NEVER_ALONE).from,
-    to: (isAlone.to ? ALONE : NEVER_ALONE).to,
-  };
-  for (const layer of layers) if (mayGrow(layer)) regrowInside(layer, inside);
+  for (const layer of layers.filter(mayGrow)) {
+    const inside = (t: number) => (Number.isFinite(t) ? timeInside([layer], t) : t);
+    regrowInside(layer, { from: inside(others.from), to: inside(others.to) });
+  }
   Tracks.normalize(layers, comp);
 }
 

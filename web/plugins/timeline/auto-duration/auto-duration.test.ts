@@ -311,21 +311,3 @@ test("a background that the user has replaced in a part also goes on after this 
   const { layers } = Project.getCompData(middle.data.compId as string)!;
   expect(Project.layerEnd(layers.find(({ name }) => name === "mới")!)).toBeGreaterThanOrEqual(6.6);
 });
-
-test("the background goes on behind a caption that takes the place of a middle part", () => {
-  const id = Project.createComp();
-  App.edit("Cảnh", () =>
-    Project.withComp(id, () => [background({ name: "ngày", dur: 4 }), background({ start: 4, dur: 6 })]),
-  );
-  const scene = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
-  const middle = App.edit("Cắt", () => Project.split(scene, 3))!;
-  App.edit("Cắt", () => Project.split(middle, 5));
-  App.edit("Xóa", () => Project.removeLayers([middle.id]));
-  App.edit("Hôm sau", () => Project.withComp(id, () => clip({ start: 3, dur: 1.9 })));
-  App.edit("Kéo", () => setSpan(scene, 0, 5));
-  const backgrounds = Project.getCompData(id)!.layers.filter(({ type }) => type === "solid");
-  expect(backgrounds.map(({ start, dur }) => [start, start + dur]).sort()).toEqual([
-    [0, 5],
-    [5, 10],
-  ]);
-});
