@@ -61,7 +61,8 @@ function chooseRow(copy: Layer, { row }: Layer, { comp, layers }: CompData, whol
 
 /**
  * Inserts `copy`, a restored layer, on its old timeline row. If this row is gone, the copy is inserted below the layer
- * that was above it in `whole`, the composition before the cut.
+ * that was above it in `whole`, the composition before the cut. If it was the topmost layer, the copy is inserted below
+ * what the user has added at the top since then, such as a new title.
  */
 function insert(copy: Layer, original: Layer, data: CompData, whole: CompData): void {
   const { layers } = data;
@@ -70,7 +71,8 @@ function insert(copy: Layer, original: Layer, data: CompData, whole: CompData): 
   const placeUnder = (above: Layer) => layers.findLastIndex((layer) => standsFor(layer, above)) + 1;
   const position = whole.layers.indexOf(original);
   const above = whole.layers.slice(0, position).findLast(placeUnder);
-  const index = above ? placeUnder(above) : 0;
+  const isOld = (layer: Layer) => whole.layers.some((one) => standsFor(layer, one));
+  const index = above ? placeUnder(above) : Math.max(0, layers.findIndex(isOld));
   // The user may have grouped layers from above and below. The group would then cover the restored layer.
   const group = layers[index - 1];
   const contains = (below: Layer) => standsFor(group!, below) && !isCounterpart(group!, below);
@@ -127,15 +129,8 @@ function correspondingComp(id: string | null, home: string): CompData | null | u
 /**
  * Call this after a cut composition was extended. `whole` is the composition before the cut. Copies those of its layers
  * that are needed between the times `now`, but weren't needed between the times `before`.
- *
- * Between the times `before` and `replaced`, the user has made something new. Layers that were only seen there aren't
- * restored.
  */
-export function bringBack(
-  data: CompData,
-  whole: CompData,
-  { before, now, replaced }: Record<"before" | "now" | "replaced", Span>,
-): void {
+export function bringBack(data: CompData, whole: CompData, before: Span, now: Span): void {
   const { layers } = data;
   const neededBefore = neededIn(whole.layers, before);
   const neededNow = neededIn(whole.layers, now);
@@ -151,13 +146,11 @@ export function bringBack(
     makeWhole(copy, whole.comp);
     makeRoom(copy, original, data, whole);
   };
+  // Another part of the same cut clip may now last so long that no time is left for this one.
   const isReplaced = (layer: Layer) => {
     const restored = { ...layer };
     restoreTimes(restored, layer);
-    const [start, end] = [restored.start, Project.layerEnd(restored)];
-    const isAfter = start > before.to - TOLERANCE && end < replaced.to + TOLERANCE;
-    const isBefore = end < before.from + TOLERANCE && start > replaced.from - TOLERANCE;
-    return isAfter || isBefore || restored.dur < TOLERANCE;
+    return restored.dur < TOLERANCE;
   };
   const isMissing = (layer: Layer) => neededNow.has(layer) && !neededBefore.has(layer) && !isDeleted(layer);
   const originals = whole.layers.filter(

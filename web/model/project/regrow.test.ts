@@ -119,42 +119,23 @@ test("when a cut is moved, each part keeps what the user has deleted and added t
   expect(spans(host)).toEqual(["nhà 0+10 from 0"]);
 });
 
-const LAST_FRAME = util.timeOfFrame(119);
-
-test.each([
-  [6, [10]],
-  [6, [5.5, 10]],
-  [6, [7, 10]],
-  [LAST_FRAME, [10]],
-])(
-  "an old ending that was deleted doesn't cover a new one from %d s on, drawn out to %j s",
-  (start, ends) => {
-    const [host, second] = cutScene();
-    App.edit("Xóa", () => Project.removeLayers([second.id]));
-    inside(host, () => {
-      remove("cây", "gà");
-      clip({ name: "kết", start, dur: 3 });
-    });
-    for (const end of ends) dragEdges(host, 0, end);
-    expect(spans(host)).toEqual(["nhà 0+10 from 0", `kết ${start}+3 from 0`]);
+test.each([util.timeOfFrame(119), 4, 6])(
+  "an old ending returns below the new one that begins at %d s, in whatever steps the clip is drawn out",
+  (start) => {
+    for (const ends of [[10], [5.5, 10], [7, 10]]) {
+      Project.newProject();
+      const [host, second] = cutScene();
+      App.edit("Xóa", () => Project.removeLayers([second.id]));
+      inside(host, () => {
+        remove("nhà", "gà");
+        App.project.layers.unshift(clip({ name: "kết", start, dur: 3 }));
+        App.project.layers.pop();
+      });
+      for (const end of ends) dragEdges(host, 0, end);
+      expect(spans(host)).toEqual([`kết ${start}+3 from 0`, "cây 0+10 from 0", "trời 5+5 from 0"]);
+    }
   },
 );
-
-test("a new opening that ends on the first frame that a part shows isn't covered by the old one", () => {
-  const [host, second] = cutScene();
-  App.edit("Xóa", () => Project.removeLayers([host.id]));
-  inside(second, () => clip({ name: "mở", start: 1, dur: util.timeOfFrame(91) }));
-  dragEdges(second, 0, 10);
-  expect(compOf(second).layers.map(({ name }) => name)).not.toContain("gà");
-});
-
-test("a drawing for the last frame before the cut is no new ending", () => {
-  const [host, second] = cutScene();
-  App.edit("Xóa", () => Project.removeLayers([second.id]));
-  inside(host, () => clip({ name: "nét", start: LAST_FRAME, dur: util.timeOfFrame(1) }));
-  dragEdges(host, 0, 10);
-  expect(spans(host)).toContain("trời 5+5 from 0");
-});
 
 test("what the next part shows comes along, although something was added behind the cut", () => {
   const [host, second] = cutScene();
@@ -168,21 +149,6 @@ test("what the next part shows comes along, although something was added behind 
     "trời 5+5 from 0",
     "tên 5+2 from 0",
   ]);
-});
-
-test("a new ending isn't covered by the old one of a scene inside the scene, but what is seen there grows", () => {
-  const host = nest("Hồi", () => {
-    nest("Cảnh", () => {
-      clip({ name: "nhà", dur: 10 });
-      clip({ name: "trời", start: 5, dur: 5 });
-    });
-  });
-  App.Tracks.normalizeAll();
-  const second = App.edit("Chia", () => Project.split(host, 4))!;
-  App.edit("Xóa", () => Project.removeLayers([second.id]));
-  inside(host, () => clip({ name: "kết", start: 6, dur: 3 }));
-  dragEdges(host, 0, 10);
-  expect(spans(compOf(host).layers.find(({ name }) => name === "Cảnh")!)).toEqual(["nhà 0+10 from 0"]);
 });
 
 test("what is deleted between two cuts stays away from the parts that the second one makes", () => {
@@ -597,7 +563,7 @@ test.each([
       return seen.map(({ name }) => name).sort();
     };
     dragEdges(host, 0, 5);
-    expect(seenAt(4.5)).toEqual(["hôm sau", "nhà", "đêm"]);
+    expect(seenAt(4.5)).toEqual(["cũ", "hôm sau", "nhà", "đêm"]);
     dragEdges(last, 6.5, 10);
     dragEdges(host, 0, 6.5);
     expect(seenAt(6)).toEqual(["nhà", "nói", "đêm"]);
