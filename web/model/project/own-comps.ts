@@ -1,7 +1,7 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { defaultComp, willChangeHidden } from "../comp";
-import { piecesOf } from "../pieces";
+import { isCounterpart, piecesOf } from "../pieces";
 import { passRefsOn, remapRefs } from "../refs";
 import { Project } from "./api";
 import { isSeen, type Span } from "./cut-comps";
@@ -102,13 +102,17 @@ export function ownCompWithReferences(layer: Layer, options: OwnCompOptions = {}
 export function separateFromOtherParts(part: Layer): void {
   const data = compIn(part);
   if (!data?.comp.cut) return;
-  const others = compsWithin(piecesOf(part).flatMap((one) => (one === part ? [] : (hostedComp(one) ?? []))));
+  const otherComps = compsWithin(
+    piecesOf(part).flatMap((one) => (one === part ? [] : (hostedComp(one) ?? []))),
+  );
+  const others = [...otherComps].flatMap((id) => Project.getCompData(id)?.layers ?? []);
+  const isInOthers = (layer: Layer) =>
+    others.some((one) => hostedComp(one) === hostedComp(layer) && isCounterpart(one, layer));
   const separate = ({ layers }: CompData, around: readonly CompData[], ends: readonly number[]) => {
-    for (const layer of layers) {
-      const inner = cutInside(layer);
+    for (const layer of layers.filter(cutInside)) {
       const cuts = ends.filter((t) => isSeen(layer, { from: t, to: t }));
-      if (!inner || !cuts.length) continue;
-      const own = others.has(inner) ? ownCompWithReferences(layer, { around }) : compIn(layer);
+      if (!cuts.length) continue;
+      const own = isInOthers(layer) ? ownCompWithReferences(layer, { around }) : compIn(layer);
       const timesInside = cuts.map((t) => timeInside([layer], t));
       if (own) separate(own, [...around, own], timesInside);
     }

@@ -30,9 +30,9 @@ import { compIn, timeInside } from "./within";
 
 /**
  * Extends a cut composition, so that it shows everything between the times `from` and `to` again: gives the layers that
- * the cut has shortened their old length, and restores those that it has removed.
+ * the cut has shortened their old length, and restores those that it has removed. Returns true if anything has changed.
  */
-function regrow(data: CompData, { from, to }: Span): void {
+function regrow(data: CompData, { from, to }: Span): boolean {
   const { comp, layers } = data;
   const before = limitsOf(comp);
   const now = {
@@ -40,7 +40,7 @@ function regrow(data: CompData, { from, to }: Span): void {
     to: to > before.to + TOLERANCE ? to : before.to,
   };
   const grows = { from: now.from < before.from, to: now.to > before.to };
-  if (!comp.cut || (!grows.from && !grows.to)) return;
+  if (!comp.cut || (!grows.from && !grows.to)) return false;
   willChangeHidden(data);
   // Removed layers are restored from `whole`, a hidden copy from before the cut. If the composition was cut several
   // times, this copy was cut too, so extend it first.
@@ -58,17 +58,18 @@ function regrow(data: CompData, { from, to }: Span): void {
   // the hidden copy is extended.
   for (const layer of layers) if (!comp.hidden || isHidden(hostedComp(layer))) regrowInside(layer);
   Tracks.normalize(layers, comp);
+  return true;
 }
 
 /**
  * Cutting a clip also cuts the composition that it shows. If the clip has become longer since then, extends the
- * composition and restores the layers that the cut has removed.
+ * composition and restores the layers that the cut has removed. Returns true if anything has changed.
  */
-export function regrowInside(clip: Layer): void {
+export function regrowInside(clip: Layer): boolean {
   const data = compIn(clip);
-  if (!data?.comp.cut) return;
+  if (!data?.comp.cut) return false;
   const { fps } = data.comp;
-  regrow(data, {
+  return regrow(data, {
     from: floorToFrame(timeInside([clip], clip.start), fps),
     to: ceilToFrame(timeInside([clip], Project.layerEnd(clip)), fps),
   });
@@ -96,8 +97,8 @@ commitWorks.add({
     const { st } = Inplace;
     for (const { layer, compId } of (st && Inplace.resolve(st.hostId, st.chain)?.links) ?? [])
       Project.withComp(compId, () => regrowInside(layer));
-    for (const clip of App.project.layers) regrowInside(clip);
-    // Begins with the last part, so that the first one keeps the compositions that the user knows.
-    for (const clip of App.project.layers.toReversed()) separateFromOtherParts(clip);
+    const extended = App.project.layers.filter(regrowInside);
+    // Begins with the extended parts, so that the others keep the nested compositions that the user knows.
+    for (const clip of [...extended, ...App.project.layers]) separateFromOtherParts(clip);
   },
 });
