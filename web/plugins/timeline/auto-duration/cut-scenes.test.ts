@@ -33,7 +33,7 @@ function scene(next: Numbers): Layer {
 
 const parts = () => App.project.layers.toSorted((a, b) => a.start - b.start);
 
-/** Cuts a random part of the scene, or moves a cut. */
+/** Cuts a random part of the scene, moves a cut, or deletes a part whose time the one before it takes over. */
 function editCuts(next: Numbers): void {
   const i = Math.floor(next(parts().length));
   const [part, neighbour] = parts().slice(i) as [Layer, Layer?];
@@ -41,8 +41,10 @@ function editCuts(next: Numbers): void {
   if (end < part.start + 0.5) return;
   const cut = frameIn(next, part.start + 0.1, end - 0.1);
   if (!neighbour || next(3) < 1) return void Project.split(part, cut);
-  setSpan(part, part.start, cut);
-  setSpan(neighbour, cut, end);
+  const isDeleted = next(4) < 1;
+  setSpan(part, part.start, isDeleted ? end : cut);
+  if (isDeleted) Project.removeLayers([neighbour.id]);
+  else setSpan(neighbour, cut, end);
 }
 
 /**
