@@ -19,7 +19,7 @@ import { compIn } from "./within";
  * Several copies of a cut composition exist, and `original` is a layer in another copy than `layer`. Whether both are
  * the same layer, or `layer` shows a nested composition into which the user has moved that layer.
  */
-export const standsFor = (layer: Layer, original: Layer): boolean =>
+const standsFor = (layer: Layer, original: Layer): boolean =>
   isCounterpart(layer, original) ||
   [...compsWithin([hostedComp(layer) ?? ""])].some((id) =>
     Project.getCompData(id)?.layers.some((inside) => isCounterpart(inside, original)),
