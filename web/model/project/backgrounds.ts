@@ -3,17 +3,20 @@ import type { CompData, Composition, Layer } from "../../core/records";
 import { util } from "../../core/util";
 import { isCounterpart } from "../pieces";
 import { Project } from "./api";
-import { beginsAtCut, isSeen, limitsOf, TOLERANCE } from "./cut-comps";
+import { beginsAtCut, endsAtCut, isSeen, limitsOf, TOLERANCE } from "./cut-comps";
+
+/** Whether the layer follows the composition's duration, such as a solid, and ends together with it. */
+const endsWithComp = (layer: Layer, comp: Composition): boolean =>
+  Boolean(App.layerType(layer)?.followsDuration) &&
+  Math.abs(Project.layerEnd(layer) - comp.duration) <= util.timeOfFrame(0.5, comp.fps);
 
 /**
  * Whether the layer is a background: it follows the composition's duration, and lasts from its beginning to its end. In
  * a part of a cut scene, it may begin where the scene was cut.
  */
 export function isBackground(layer: Layer, comp: Composition): boolean {
-  if (!App.layerType(layer)?.followsDuration) return false;
-  const halfFrame = util.timeOfFrame(0.5, comp.fps);
   const start = beginsAtCut(layer, comp) ? layer.uncut!.start! : layer.start;
-  return start <= halfFrame && Math.abs(Project.layerEnd(layer) - comp.duration) <= halfFrame;
+  return endsWithComp(layer, comp) && start <= util.timeOfFrame(0.5, comp.fps);
 }
 
 /**
@@ -39,7 +42,7 @@ function isLastBackground(layer: Layer, comp: Composition): boolean {
 export function endBackgroundsAtCut(comp: Composition, layers: readonly Layer[]): Layer[] {
   const { to } = limitsOf(comp);
   const extended = layers.filter(
-    (layer) => isBackground(layer, comp) && Project.layerEnd(layer) > to - TOLERANCE,
+    (layer) => endsWithComp(layer, comp) && Project.layerEnd(layer) > to - TOLERANCE,
   );
   const last = extended.filter((layer) => isLastBackground(layer, comp));
   for (const layer of extended)
@@ -50,7 +53,8 @@ export function endBackgroundsAtCut(comp: Composition, layers: readonly Layer[])
 
 /**
  * Call this after the layers of a cut composition were extended or restored at its end. Extends the composition's
- * duration, and with it the `backgrounds`.
+ * duration, and with it the `backgrounds`. Those that the cut still shortens stay as they are, so that they can get back
+ * their old end later.
  */
 export function extendBackgrounds({ comp, layers }: CompData, backgrounds: readonly Layer[]): void {
   const { to = 0, duration } = comp.cut!;
@@ -58,5 +62,5 @@ export function extendBackgrounds({ comp, layers }: CompData, backgrounds: reado
   comp.duration = Math.max(comp.duration, Math.min(lastEnd, duration));
   // With a longer clip, the scene may now last longer than before the cut.
   comp.cut!.duration = Math.max(duration, Math.min(to, comp.duration));
-  for (const layer of backgrounds) layer.dur = comp.duration - layer.start;
+  for (const layer of backgrounds) if (!endsAtCut(layer, comp)) layer.dur = comp.duration - layer.start;
 }

@@ -61,8 +61,7 @@ function chooseRow(copy: Layer, { row }: Layer, { comp, layers }: CompData, whol
 
 /**
  * Inserts `copy`, a restored layer, on its old timeline row. If this row is gone, the copy is inserted below the layer
- * that was above it in `whole`, the composition before the cut. If it was the topmost layer, the copy is inserted below
- * what the user has added at the top since then, such as a new title.
+ * that was above it in `whole`, the composition before the cut.
  */
 function insert(copy: Layer, original: Layer, data: CompData, whole: CompData): void {
   const { layers } = data;
@@ -71,8 +70,7 @@ function insert(copy: Layer, original: Layer, data: CompData, whole: CompData): 
   const placeUnder = (above: Layer) => layers.findLastIndex((layer) => standsFor(layer, above)) + 1;
   const position = whole.layers.indexOf(original);
   const above = whole.layers.slice(0, position).findLast(placeUnder);
-  const isOld = (layer: Layer) => whole.layers.some((one) => standsFor(layer, one));
-  const index = above ? placeUnder(above) : Math.max(0, layers.findIndex(isOld));
+  const index = above ? placeUnder(above) : 0;
   // The user may have grouped layers from above and below. The group would then cover the restored layer.
   const group = layers[index - 1];
   const contains = (below: Layer) => standsFor(group!, below) && !isCounterpart(group!, below);

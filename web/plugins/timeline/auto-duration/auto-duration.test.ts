@@ -115,7 +115,7 @@ test.each<[string, [name: string, start: number, end: number][], string[]]>([
     ],
     ["ngày 0-7", "ngày 0-7, đêm 7-10"],
   ],
-  ["one lasts from beginning to end", [["ngày", 0, 10]], ["ngày 0-10", "ngày 0-10"]],
+  ["one lasts from beginning to end", [["ngày", 0, 10]], ["ngày 0-7", "ngày 0-9"]],
 ])("if a cut is moved, backgrounds end where they did before: %s", (_, backgrounds, expected) => {
   const id = Project.createComp();
   App.edit("Cảnh", () =>

@@ -48,16 +48,20 @@ function editCuts(next: Numbers): void {
 }
 
 /**
- * Adds a clip to a random part of the scene, which often lasts longer than the part, or deletes such a clip. Or groups
- * some layers of the part.
+ * Adds a clip to a random part of the scene, which often lasts longer than the part, or deletes such a clip. Or groups or
+ * cuts layers of the part.
  */
 function editPart(next: Numbers): void {
   const part = parts()[Math.floor(next(parts().length))]!;
   Project.withComp(compIn(part)!.comp.id, () => {
     const added = App.project.layers.find(({ name }) => name.startsWith(ADDED));
-    if (next(6) < 1) {
-      const grouped = App.project.layers.filter(({ name }) => !name.startsWith(ADDED) && next(2) < 1);
-      if (grouped.length) Project.precompose(grouped, "Nhóm");
+    const chosen = App.project.layers.filter(({ name }) => !name.startsWith(ADDED) && next(2) < 1);
+    const kind = next(6);
+    if (kind < 1) {
+      if (chosen.length) Project.precompose(chosen, "Nhóm");
+    } else if (kind < 2) {
+      const time = frameIn(next, part.srcOffset, part.srcOffset + part.dur);
+      for (const layer of chosen) Project.split(layer, time);
     } else if (added && next(2) < 1) Project.removeLayers([added.id]);
     else {
       const start = frameIn(next, part.srcOffset, part.srcOffset + part.dur);
