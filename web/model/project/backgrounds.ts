@@ -24,9 +24,12 @@ export function isBackground(layer: Layer, comp: Composition): boolean {
  * it. A background that the user has added or extended since then is also the last one.
  */
 function isLastBackground(layer: Layer, comp: Composition): boolean {
+  if (!isBackground(layer, comp)) return false;
   const limits = limitsOf(comp);
   const whole = Project.getCompData(comp.cut?.whole);
-  const original = whole?.layers.find((one) => isCounterpart(one, layer) && isSeen(one, limits));
+  // If the background was cut into parts, only the same part counts.
+  const span = { from: layer.start, to: Math.min(limits.to, Project.layerEnd(layer)) };
+  const original = whole?.layers.find((one) => isCounterpart(one, layer) && isSeen(one, span));
   const end = layer.uncut?.end ?? (original && Project.layerEnd(original)) ?? 0;
   const sceneEnd = layer.uncut?.end === undefined && whole ? whole.comp.duration : comp.cut!.duration;
   return end < limits.to - TOLERANCE || end > sceneEnd - TOLERANCE;

@@ -587,3 +587,14 @@ test("if a cut is moved into a scene inside the scene, both parts get their own 
   );
   expect(compOf(kitchens[0]!)).not.toBe(compOf(kitchens[1]!));
 });
+
+test("a group in a later part of a cut scene begins at the cut, like its layers, until the cut is moved", () => {
+  const host = nest("Cảnh", () => clip({ name: "An", dur: 10 }));
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  inside(second, () => Project.precompose([...App.project.layers], "Nhóm"));
+  expect(spans(second)).toEqual(["Nhóm 4+6 from 4"]);
+  dragEdges(host, 0, 2);
+  dragEdges(second, 2, 10);
+  expect(spans(second)).toEqual(["Nhóm 2+8 from 2"]);
+});

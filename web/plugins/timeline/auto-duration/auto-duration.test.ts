@@ -311,3 +311,23 @@ test("a background that the user has replaced in a part also goes on after this 
   const { layers } = Project.getCompData(middle.data.compId as string)!;
   expect(Project.layerEnd(layers.find(({ name }) => name === "mới")!)).toBeGreaterThanOrEqual(6.6);
 });
+
+test("a flash at the end of a part and skies that follow each other stay as long as they are when a cut is moved", () => {
+  const id = Project.createComp();
+  const inScene = (work: () => unknown) => App.edit("Cảnh", () => Project.withComp(id, work));
+  inScene(() => {
+    let sky: Layer | null = background();
+    for (const change of [3, 5, 7]) sky = sky && Project.split(sky, change);
+  });
+  const scene = App.edit("Thêm", () => clip({ type: "comp", start: 0, dur: 10, data: { compId: id } }));
+  const second = App.edit("Cắt", () => Project.split(scene, 5))!;
+  inScene(() => background({ start: 4.5, dur: 0.5 }));
+  for (const cut of [6, 9])
+    App.edit("Dời", () => {
+      setSpan(second, cut, 10);
+      setSpan(scene, 0, cut);
+    });
+  const { layers } = Project.getCompData(id)!;
+  const spans = layers.map((layer) => `${layer.start}-${Project.layerEnd(layer)}`).sort();
+  expect(spans).toEqual(["0-3", "3-5", "4.5-5", "5-7", "7-10"]);
+});
