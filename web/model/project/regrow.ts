@@ -9,6 +9,7 @@ import type { CompData, Layer } from "../../core/records";
 import { willChangeHidden } from "../comp";
 import { commitWorks } from "../history/api";
 import { Inplace } from "../inplace/api";
+import { piecesOf } from "../pieces";
 import { Tracks } from "../tracks/api";
 import { Project } from "./api";
 import { endBackgroundsAtCut, extendBackgrounds } from "./backgrounds";
@@ -88,17 +89,23 @@ export function makeWholeInside(layers: readonly Layer[]): void {
   }
 }
 
+/** Describes which time of its composition a clip shows. */
+const spanShown = ({ start, dur, srcOffset }: Layer): string => [start, dur, srcOffset].join();
+
 commitWorks.add({
   id: "regrow",
   order: 15,
-  run() {
+  begin: () => new Map(App.project.layers.map((layer) => [layer.id, spanShown(layer)])),
+  run(spansBefore) {
     // An edit may have made clips longer than the cut compositions that they show. If the user edits a nested
     // composition in place, this can also happen in the compositions around it.
     const { st } = Inplace;
     for (const { layer, compId } of (st && Inplace.resolve(st.hostId, st.chain)?.links) ?? [])
       Project.withComp(compId, () => regrowInside(layer));
     const extended = App.project.layers.filter(regrowInside);
+    const changed = App.project.layers.filter((clip) => spansBefore.get(clip.id) !== spanShown(clip));
     // Begins with the extended parts, so that the others keep the nested compositions that the user knows.
-    for (const clip of [...extended, ...App.project.layers]) separateFromOtherParts(clip);
+    for (const clip of new Set([...extended, ...changed.flatMap((one) => piecesOf(one))]))
+      separateFromOtherParts(clip);
   },
 });
