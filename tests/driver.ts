@@ -186,7 +186,9 @@ export class Driver {
       (element.closest(".tl-row") ?? element).scrollIntoView({ block: "nearest" }),
     );
     await target.waitFor({ state: "visible" });
-    await target.scrollIntoViewIfNeeded();
+    // A panel may redraw the element in this moment. The second attempt then finds the new one.
+    const scroll = () => target.scrollIntoViewIfNeeded();
+    await scroll().catch(scroll);
     const box = (await target.boundingBox())!;
     return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
   }
