@@ -73,8 +73,10 @@ function insert(copy: Layer, original: Layer, data: CompData, whole: CompData): 
   const index = above ? placeUnder(above) : 0;
   // The user may have grouped layers from above and below. The group would then cover the restored layer.
   const group = layers[index - 1];
-  const contains = (below: Layer) => standsFor(group!, below) && !isCounterpart(group!, below);
-  const isBetween = group && whole.layers.slice(position + 1).some(contains);
+  const span = { from: original.start, to: Project.layerEnd(original) };
+  const covers = (below: Layer) =>
+    isSeen(below, span) && standsFor(group!, below) && !isCounterpart(group!, below);
+  const isBetween = group && whole.layers.slice(position + 1).some(covers);
   layers.splice(index - (isBetween ? 1 : 0), 0, copy);
 }
 

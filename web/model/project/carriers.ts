@@ -169,7 +169,7 @@ export function replaceLayers<T extends Layer | null>(
   t: number,
   { followers = true, moving }: ReplaceOptions = {},
 ): T {
-  makeWholeInside(old);
+  const endAtCuts = makeWholeInside(old);
   const main = mainLayerOf(old, t);
   const isMoving = moving ?? hasRole(main);
   const carried = followers ? carriedBy(old, isMoving ? main : null) : [];
@@ -191,6 +191,7 @@ export function replaceLayers<T extends Layer | null>(
     for (const give of giveRoles) give(by);
     takeMattes?.(by);
     passRefsOn(new Map(old.map(({ id }) => [id, by.id])), { instead: true });
+    endAtCuts(by);
     return by;
   });
 }

@@ -7,7 +7,6 @@ import { type NestedLayers, type RefMaps, refs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi } from "./api";
 import { insertAt } from "./copies";
-import { cutEnd, cutStart, limitsOf, TOLERANCE } from "./cut-comps";
 import { isCharacterOpen } from "./figure-parts";
 import { changedStructure } from "./layers";
 import { leaveCarriers, rememberPlaces } from "./leaving";
@@ -133,9 +132,7 @@ export const precomposing = {
     const [top] = moved;
     if (!top) return null;
     const isFigure = isCharacterOpen();
-    const shownFrom = Math.min(...moved.map((layer) => layer.start));
-    const shownTo = Math.max(...moved.map(Project.layerEnd));
-    makeWholeInside(moved);
+    const endAtCuts = makeWholeInside(moved);
     cutLinks(new Set(moved));
     const start = Math.min(...moved.map((layer) => layer.start));
     const end = Math.max(...moved.map(Project.layerEnd));
@@ -154,15 +151,12 @@ export const precomposing = {
     }
     inner.layers.push(...moved);
     const host = hostLayer(inner, start, end);
-    // Inside, the layers have got back what cuts had taken from them. The new layer itself still ends at these cuts.
-    const { from, to } = limitsOf(project.comp);
-    if (end > to + TOLERANCE && shownTo < to + TOLERANCE) cutEnd(host, project.comp, to);
     project.layers.splice(index, 0, host);
     if (isFigure) for (const part of [...moved, host]) part.figurePart = true;
     const move = { moved, inner, host, before, copy: copyFunctionFor(inner, host) };
     refs.each((def) => def.nest?.(move));
     // This comes last, because until here the time 0 inside is the new layer's start.
-    if (start < from - TOLERANCE && shownFrom > from - TOLERANCE) cutStart(host, project.comp, from);
+    endAtCuts(host);
     Tracks.normalize();
     Tracks.normalize(inner.layers, inner.comp);
     App.setSelection([host.id]);

@@ -226,6 +226,20 @@ test("a restored layer isn't covered by a group of layers from above and below i
   expect(compOf(second).layers.map(({ name }) => name)).toEqual(["tựa", "Nhóm"]);
 });
 
+test("the next background returns below a group of a figure with the background before it", () => {
+  const host = nest("Cảnh", () => {
+    clip({ name: "người", dur: 10 });
+    clip({ name: "đêm", start: 6, dur: 4 });
+    clip({ name: "ngày", dur: 6 });
+  });
+  App.Tracks.normalizeAll();
+  const second = App.edit("Chia", () => Project.split(host, 4))!;
+  inside(host, () => Project.precompose([...App.project.layers], "Nhóm"));
+  App.edit("Xóa", () => Project.removeLayers([second.id]));
+  dragEdges(host, 0, 10);
+  expect(compOf(host).layers.map(({ name }) => name)).toEqual(["Nhóm", "đêm"]);
+});
+
 test("what is grouped in one part lasts as long as before the cut, and the other part stays as it was", () => {
   const [host, second] = cutScene();
   const group = (...names: string[]) =>

@@ -16,6 +16,8 @@ import { endBackgroundsAtCut, extendBackgrounds } from "./backgrounds";
 import { bringBack, isHidden } from "./bring-back";
 import {
   beginsAtCut,
+  cutEnd,
+  cutStart,
   endsAtCut,
   growEnd,
   growStart,
@@ -78,15 +80,23 @@ export function regrowInside(clip: Layer): boolean {
 
 /**
  * Call this before layers of the open composition are replaced by another layer, such as a nested composition.
- * Restores what cuts have shortened or removed, because this is no longer possible in the new layer.
+ * Restores what cuts have shortened or removed, because this is no longer possible in the new layer. Returns a function
+ * that lets the new layer begin and end at the same cuts as the old ones.
  */
-export function makeWholeInside(layers: readonly Layer[]): void {
+export function makeWholeInside(layers: readonly Layer[]): (by: Layer) => void {
   const { comp } = App.project;
+  const { from, to } = limitsOf(comp);
+  const isAfterStart = layers.every(({ start }) => start > from - TOLERANCE);
+  const isBeforeEnd = layers.every((layer) => Project.layerEnd(layer) < to + TOLERANCE);
   endBackgroundsAtCut(comp, layers);
   for (const layer of layers) {
     makeWhole(layer, comp);
     regrowInside(layer);
   }
+  return (by) => {
+    if (isBeforeEnd && Project.layerEnd(by) > to + TOLERANCE) cutEnd(by, comp, to);
+    if (isAfterStart && by.start < from - TOLERANCE) cutStart(by, comp, from);
+  };
 }
 
 /** Describes which time of its composition a clip shows. */

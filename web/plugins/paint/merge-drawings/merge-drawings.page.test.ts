@@ -97,11 +97,23 @@ test("hidden drawings and those of another time are painted as well, without the
   expect([colour(15, 12), colour(15, 27), colour(45, 2)]).toEqual(["0,255,0,255", "255,0,0,255", "0,0,0,0"]);
 });
 
-test("drawings that a cut has shortened with their scene become one that lasts as long as before", () => {
-  const scene = Project.precompose([drawing("#ff0000"), drawing("#0000ff")])!;
-  App.edit("Chia", () => Project.split(scene, 1));
-  const merge = () => DrawingMerge.merge([...App.project.layers]);
-  expect(Project.withComp(scene.data.compId!, merge)).toMatchObject({ start: 0, dur: 3 });
+test("in both parts of a cut scene, a merged drawing ends at the cut and grows with the part", () => {
+  const first = Project.precompose([drawing("#ff0000"), drawing("#0000ff")])!;
+  const second = App.edit("Chia", () => Project.split(first, 1))!;
+  const merge = () => DrawingMerge.merge([...App.project.layers])!;
+  const [a, b] = [first, second].map((part) => Project.withComp(part.data.compId!, merge));
+  expect([a, b]).toMatchObject([
+    { start: 0, dur: 1 },
+    { start: 1, dur: 2 },
+  ]);
+  App.edit("Kéo", () => {
+    first.dur = 2;
+    Object.assign(second, { start: 0, srcOffset: 0, dur: 3 });
+  });
+  expect([a, b]).toMatchObject([
+    { start: 0, dur: 2 },
+    { start: 0, dur: 3 },
+  ]);
 });
 
 test("one drawing, or one that is still loading, can't be merged", () => {
