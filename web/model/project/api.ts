@@ -347,7 +347,12 @@ export interface ProjectApi {
   canParent(child: Layer, parent: Layer | null): boolean;
   setParent(child: Layer, parent: Layer | null, compensate?: boolean): boolean;
   childrenOf(layer: Layer): Layer[];
-  precompose(layers: Layer[], name?: string): Layer | null;
+  /**
+   * Moves layers into a new composition, and returns the layer that shows it. If these are all layers of one part of a
+   * cut scene, the new composition also gets back what the cut has taken. `pictures`: not then, because the layers are
+   * the pictures of a switch layer, to which no others may be added.
+   */
+  precompose(layers: Layer[], name?: string, options?: { pictures?: boolean }): Layer | null;
   /**
    * Returns the layers together with all layers that belong to them, such as a skeleton and the layers attached to
    * its bones. They must always be moved to another composition together. The order is that of `all` (default: the

@@ -19,7 +19,7 @@ import { keepInPlace } from "./hanging";
 import { copyInherited } from "./inheriting";
 import { leaveCarriers } from "./leaving";
 import { copyMovements, isMovedItself, turnAbout } from "./movements";
-import { makeWholeInside } from "./regrow";
+import { cutLike, makeWholeInside } from "./regrow";
 import type { PlaceProp } from "./standing";
 
 /**
@@ -169,7 +169,8 @@ export function replaceLayers<T extends Layer | null>(
   t: number,
   { followers = true, moving }: ReplaceOptions = {},
 ): T {
-  const endAtCuts = makeWholeInside(old);
+  const cutAsBefore = cutLike(old);
+  makeWholeInside(old);
   const main = mainLayerOf(old, t);
   const isMoving = moving ?? hasRole(main);
   const carried = followers ? carriedBy(old, isMoving ? main : null) : [];
@@ -191,7 +192,7 @@ export function replaceLayers<T extends Layer | null>(
     for (const give of giveRoles) give(by);
     takeMattes?.(by);
     passRefsOn(new Map(old.map(({ id }) => [id, by.id])), { instead: true });
-    endAtCuts(by);
+    cutAsBefore(by);
     return by;
   });
 }

@@ -10,7 +10,7 @@ import { insertAt } from "./copies";
 import { isCharacterOpen } from "./figure-parts";
 import { changedStructure } from "./layers";
 import { leaveCarriers, rememberPlaces } from "./leaving";
-import { makeWholeInside } from "./regrow";
+import { cutLike, makeWholeInside } from "./regrow";
 import { offsetAt } from "./timing";
 
 const MIN_DURATION = 0.5;
@@ -125,23 +125,38 @@ function copyFunctionFor({ comp, layers }: CompData, host: Layer): NestedLayers[
   };
 }
 
+/**
+ * All layers of a cut composition (`from`) are moving into a new one. Lets the new composition get back what the cut has
+ * taken, instead of the old one. Returns the duration of the scene before the cut.
+ */
+function passCutOn(from: Composition, to: Composition): number {
+  const { whole: _, ...rest } = from.cut!;
+  to.cut = from.cut!;
+  from.cut = rest;
+  to.duration = from.duration;
+  return rest.to === undefined ? from.duration : rest.duration;
+}
+
 export const precomposing = {
-  precompose(given: Layer[], name?: string): Layer | null {
+  precompose(given: Layer[], name?: string, { pictures = false } = {}): Layer | null {
     const { project } = App;
     const moved = Project.withCompanions(given);
     const [top] = moved;
     if (!top) return null;
     const isFigure = isCharacterOpen();
-    const endAtCuts = makeWholeInside(moved);
+    const isWholePart = Boolean(project.comp.cut) && moved.length === project.layers.length && !pictures;
+    const cutAsBefore = cutLike(moved);
+    if (!isWholePart) makeWholeInside(moved);
     cutLinks(new Set(moved));
-    const start = Math.min(...moved.map((layer) => layer.start));
-    const end = Math.max(...moved.map(Project.layerEnd));
+    const start = isWholePart ? 0 : Math.min(...moved.map((layer) => layer.start));
+    let end = Math.max(...moved.map(Project.layerEnd));
     const id = Project.createComp({
       name: name || `Pre-comp ${project.nextCompId}`,
       duration: Math.max(MIN_DURATION, end - start),
     });
     const inner = Project.getCompData(id) as CompData;
     carryRows(moved, project.comp, inner.comp);
+    if (isWholePart) end = Math.max(end, passCutOn(project.comp, inner.comp));
     const before = project.layers;
     const index = before.indexOf(top);
     project.layers = project.layers.filter((layer) => !moved.includes(layer));
@@ -156,7 +171,7 @@ export const precomposing = {
     const move = { moved, inner, host, before, copy: copyFunctionFor(inner, host) };
     refs.each((def) => def.nest?.(move));
     // This comes last, because until here the time 0 inside is the new layer's start.
-    endAtCuts(host);
+    cutAsBefore(host);
     Tracks.normalize();
     Tracks.normalize(inner.layers, inner.comp);
     App.setSelection([host.id]);

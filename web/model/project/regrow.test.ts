@@ -212,32 +212,35 @@ test("a group in one part of a cut scene ends at the cut like its layers, and gr
   expect(group()).toBe("Nhóm 0+6 from 0");
 });
 
-test("a restored layer isn't covered by a group of layers from above and below it", () => {
+test.each<[string, string, string]>([
+  ["above a group that would cover it", "mây chữ người ngày", "mây chữ Nhóm(người ngày)"],
+  ["below a group with the background before it", "mây người đêm ngày", "mây Nhóm(người ngày) đêm"],
+  ["in a group of everything that the part contained", "chữ người đêm ngày", "Nhóm(chữ người đêm ngày)"],
+])("what the cut has taken returns %s", (_, scene, expected) => {
+  const times: Record<string, Partial<Layer>> = {
+    chữ: { start: 5, dur: 5 },
+    đêm: { start: 6, dur: 4 },
+    ngày: { dur: scene.includes("đêm") ? 6 : 10 },
+  };
   const host = nest("Cảnh", () => {
-    clip({ name: "chữ", start: 5, dur: 5 });
-    clip({ name: "tựa", dur: 3 });
-    clip({ name: "trời", dur: 10 });
+    for (const name of scene.split(" ")) clip({ name, dur: 10, ...times[name] });
   });
   App.Tracks.normalizeAll();
   const second = App.edit("Chia", () => Project.split(host, 4))!;
-  inside(second, () => Project.precompose([...App.project.layers], "Nhóm"));
-  App.edit("Xóa", () => Project.removeLayers([host.id]));
-  dragEdges(second, 0, 10);
-  expect(compOf(second).layers.map(({ name }) => name)).toEqual(["tựa", "Nhóm"]);
-});
-
-test("the next background returns below a group of a figure with the background before it", () => {
-  const host = nest("Cảnh", () => {
-    clip({ name: "người", dur: 10 });
-    clip({ name: "đêm", start: 6, dur: 4 });
-    clip({ name: "ngày", dur: 6 });
-  });
-  App.Tracks.normalizeAll();
-  const second = App.edit("Chia", () => Project.split(host, 4))!;
-  inside(host, () => Project.precompose([...App.project.layers], "Nhóm"));
+  inside(host, () =>
+    Project.precompose(
+      App.project.layers.filter(({ name }) => name !== "mây"),
+      "Nhóm",
+    ),
+  );
   App.edit("Xóa", () => Project.removeLayers([second.id]));
   dragEdges(host, 0, 10);
-  expect(compOf(host).layers.map(({ name }) => name)).toEqual(["Nhóm", "đêm"]);
+  const namesIn = (clip: Layer): string =>
+    compOf(clip)
+      .layers.map((layer) => (layer.type === "comp" ? `${layer.name}(${namesIn(layer)})` : layer.name))
+      .join(" ");
+  expect(namesIn(host)).toBe(expected);
+  expect(spans(host)).toContain("Nhóm 0+10 from 0");
 });
 
 test("what is grouped in one part lasts as long as before the cut, and the other part stays as it was", () => {

@@ -80,19 +80,25 @@ export function regrowInside(clip: Layer): boolean {
 
 /**
  * Call this before layers of the open composition are replaced by another layer, such as a nested composition.
- * Restores what cuts have shortened or removed, because this is no longer possible in the new layer. Returns a function
- * that lets the new layer begin and end at the same cuts as the old ones.
+ * Restores what cuts have shortened or removed, because this is no longer possible in the new layer.
  */
-export function makeWholeInside(layers: readonly Layer[]): (by: Layer) => void {
+export function makeWholeInside(layers: readonly Layer[]): void {
   const { comp } = App.project;
-  const { from, to } = limitsOf(comp);
-  const isAfterStart = layers.every(({ start }) => start > from - TOLERANCE);
-  const isBeforeEnd = layers.every((layer) => Project.layerEnd(layer) < to + TOLERANCE);
   endBackgroundsAtCut(comp, layers);
   for (const layer of layers) {
     makeWhole(layer, comp);
     regrowInside(layer);
   }
+}
+
+/**
+ * A new layer is going to replace the layers `old`. Returns a function that lets the new layer begin and end at the
+ * same cuts through the composition as the old ones. Call it when the new layer has its full length.
+ */
+export function cutLike(old: readonly Layer[], { comp } = App.project): (by: Layer) => void {
+  const { from, to } = limitsOf(comp);
+  const isAfterStart = old.every(({ start }) => start > from - TOLERANCE);
+  const isBeforeEnd = old.every((layer) => Project.layerEnd(layer) < to + TOLERANCE);
   return (by) => {
     if (isBeforeEnd && Project.layerEnd(by) > to + TOLERANCE) cutEnd(by, comp, to);
     if (isAfterStart && by.start < from - TOLERANCE) cutStart(by, comp, from);

@@ -121,7 +121,7 @@ function detachPictures(sources: readonly Layer[], t: number): void {
 function gather(sources: readonly Layer[], frame: Box, t: number): Layer | null {
   const name = `Đổi hình: ${sources[0]!.name}`;
   detachPictures(sources, t);
-  const host = Project.precompose([...sources], name);
+  const host = Project.precompose([...sources], name, { pictures: true });
   const child = Project.getCompData(host?.data.compId);
   if (!host || !child) return null;
   host.name = name;
