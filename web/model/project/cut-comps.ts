@@ -49,6 +49,10 @@ export const limitsOf = ({ cut }: Composition): Span => ({
   to: cut?.to ?? Number.POSITIVE_INFINITY,
 });
 
+/** Returns the composition's duration before a cut took its end. */
+export const durationBeforeCut = ({ cut, duration }: Composition): number =>
+  cut?.to === undefined ? duration : cut.duration;
+
 export const isSeen = (layer: Layer, { from, to }: Span): boolean =>
   layer.start < to - MIN_OVERLAP_SECONDS && Project.layerEnd(layer) > from + MIN_OVERLAP_SECONDS;
 

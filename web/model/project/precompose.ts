@@ -7,6 +7,7 @@ import { type NestedLayers, type RefMaps, refs } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project, type ProjectApi } from "./api";
 import { insertAt } from "./copies";
+import { durationBeforeCut } from "./cut-comps";
 import { isCharacterOpen } from "./figure-parts";
 import { changedStructure } from "./layers";
 import { leaveCarriers, rememberPlaces } from "./leaving";
@@ -127,14 +128,13 @@ function copyFunctionFor({ comp, layers }: CompData, host: Layer): NestedLayers[
 
 /**
  * All layers of a cut composition (`from`) are moving into a new one. Lets the new composition get back what the cut has
- * taken, instead of the old one. Returns the duration of the scene before the cut.
+ * taken, instead of the old one.
  */
-function passCutOn(from: Composition, to: Composition): number {
+function passCutOn(from: Composition, to: Composition): void {
   const { whole: _, ...rest } = from.cut!;
   to.cut = from.cut!;
   from.cut = rest;
   to.duration = from.duration;
-  return rest.to === undefined ? from.duration : rest.duration;
 }
 
 export const precomposing = {
@@ -144,19 +144,20 @@ export const precomposing = {
     const [top] = moved;
     if (!top) return null;
     const isFigure = isCharacterOpen();
-    const isWholePart = Boolean(project.comp.cut) && moved.length === project.layers.length && !pictures;
+    const { comp } = project;
+    const isWholePart = Boolean(comp.cut) && moved.length === project.layers.length && !pictures;
     const cutAsBefore = cutLike(moved);
     if (!isWholePart) makeWholeInside(moved);
     cutLinks(new Set(moved));
     const start = isWholePart ? 0 : Math.min(...moved.map((layer) => layer.start));
-    let end = Math.max(...moved.map(Project.layerEnd));
+    const end = Math.max(isWholePart ? durationBeforeCut(comp) : 0, ...moved.map(Project.layerEnd));
     const id = Project.createComp({
       name: name || `Pre-comp ${project.nextCompId}`,
       duration: Math.max(MIN_DURATION, end - start),
     });
     const inner = Project.getCompData(id) as CompData;
-    carryRows(moved, project.comp, inner.comp);
-    if (isWholePart) end = Math.max(end, passCutOn(project.comp, inner.comp));
+    carryRows(moved, comp, inner.comp);
+    if (isWholePart) passCutOn(comp, inner.comp);
     const before = project.layers;
     const index = before.indexOf(top);
     project.layers = project.layers.filter((layer) => !moved.includes(layer));

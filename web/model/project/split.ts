@@ -10,6 +10,7 @@ import {
   counterpartIn,
   cutEnd,
   cutStart,
+  durationBeforeCut,
   isSeen,
   keepOwnEdge,
   limitsOf,
@@ -67,9 +68,7 @@ function keepBetween(data: CompData, limits: Partial<Span>, whole: CompData | nu
     else if (!isSeen(layer, span)) makeWhole(layer, comp);
   }
   data.layers = data.layers.filter((layer) => needed.has(layer));
-  // If an earlier cut has shortened the composition, its duration before that cut still holds.
-  const duration = comp.cut?.to === undefined ? comp.duration : comp.cut.duration;
-  comp.cut = { ...comp.cut, ...limits, duration, whole: whole?.comp.id };
+  comp.cut = { ...comp.cut, ...limits, duration: durationBeforeCut(comp), whole: whole?.comp.id };
 }
 
 /**
