@@ -6,7 +6,7 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { isCounterpart } from "../pieces";
+import { isCounterpart, piecesOf } from "../pieces";
 import type { RefMaps } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project } from "./api";
@@ -177,7 +177,8 @@ export function bringBack(data: CompData, whole: CompData, before: Span, now: Sp
   for (const [i, copy] of copies.entries()) {
     const original = originals[i]!;
     // If the restored layer is a part of a cut clip, `pieceOf` connects it with the parts that are still there.
-    const piece = counterpartIn(layers, original);
+    const pieces = piecesOf(original, whole.layers);
+    const piece = layers.find((one) => pieces.some((other) => isCounterpart(one, other)));
     if (piece?.pieceOf) copy.pieceOf = piece.pieceOf;
     restoreTimes(copy, original);
     insert(copy, original, data, whole);

@@ -192,7 +192,8 @@ export function replaceLayers<T extends Layer | null>(
     for (const give of giveRoles) give(by);
     takeMattes?.(by);
     passRefsOn(new Map(old.map(({ id }) => [id, by.id])), { instead: true });
-    cutAsBefore(by);
+    // The old layers may still be there, for example hidden.
+    for (const layer of [by, ...old]) if (App.project.layers.includes(layer)) cutAsBefore(layer);
     return by;
   });
 }

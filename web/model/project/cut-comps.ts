@@ -151,21 +151,18 @@ export function keepOwnEdge(layer: Layer, comp: Composition, cut: number): void 
   if (isOwnEnd) layer.uncut = { start, fadeIn };
 }
 
-/**
- * Extends a layer that a cut has shortened, so that it lasts until `to`, but not longer than it did before the cut. It
- * then also gets back its old fade, unless the user has made a new one since.
- */
+/** Extends a layer that a cut has shortened, so that it lasts until `to`, but not longer than it did before the cut. */
 export function growEnd(layer: Layer, fps: number, to: number): void {
   const { end = to, fadeOut = 0 } = layer.uncut!;
   layer.dur = util.exactTime(Math.min(to, end) - layer.start, fps);
-  if (to >= end) layer.fadeOut ||= fadeOut;
+  if (to >= end) layer.fadeOut = fadeOut;
 }
 
 /** Extends a layer that a cut has shortened, so that it begins at `from`, but not earlier than it did before the cut. */
 export function growStart(layer: Layer, fps: number, from: number): void {
   const { start = from, fadeIn = 0 } = layer.uncut!;
   moveStart(layer, Math.max(from, start), fps);
-  if (from <= start) layer.fadeIn ||= fadeIn;
+  if (from <= start) layer.fadeIn = fadeIn;
 }
 
 /**

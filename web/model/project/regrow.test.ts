@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import { App } from "../../core/app";
 import type { Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { markPieces } from "../pieces";
 import { usersOf } from "../ref-users";
 import { passRefsOn, refs } from "../refs";
 import { clip } from "../test-kit";
@@ -512,6 +513,15 @@ test("a scene with cut clips that was cut several times is whole again when its 
   App.edit("Xóa", () => Project.removeLayers([second.id, third.id]));
   dragEdges(host, 0, 10);
   expect(spans(host).sort()).toEqual(["nhà 0+6 from 0", "nhà 6+4 from 6", "trời 5+4 from 0"]);
+});
+
+test("a clip that returns is a part of the same cut clip as before, also if both parts were made separately", () => {
+  const host = nest("Cảnh", () =>
+    markPieces(clip({ name: "câu 1", dur: 5 }), clip({ name: "câu 2", start: 5, dur: 5 })),
+  );
+  App.edit("Chia", () => Project.split(host, 4));
+  dragEdges(host, 0, 8);
+  expect(new Set(compOf(host).layers.map(({ pieceOf }) => pieceOf)).size).toBe(1);
 });
 
 test("a restored layer never joins a row that only has the same number as its old one", () => {

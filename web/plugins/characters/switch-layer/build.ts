@@ -62,6 +62,10 @@ function replace(layer: Layer, shown: readonly Layer[]): void {
   const main = mainLayerOf(shown, App.state.time);
   const t = placeMoment(main);
   const place = () => {
+    // In a part of a cut scene, the old layers now last as long as before the cut. So must the new one.
+    const start = Math.min(layer.start, ...shown.map((one) => one.start));
+    const end = Math.max(Project.layerEnd(layer), ...shown.map(Project.layerEnd));
+    Object.assign(layer, { start, dur: end - start });
     alignPicture(layer, main, t);
     for (const one of shown) one.visible = false;
     return layer;

@@ -693,7 +693,8 @@ describe("made of files", () => {
     expect(layer.pos).toEqual([80, 40]);
   });
 
-  test("of a document come in the place of the single ones, wherever a moving head has taken these", () => {
+  /** Adds two pictures from the folder "Miệng" of a layered document. */
+  const mouthsOfDocument = () => {
     const psd = { top: 10, opacity: 1, hidden: false, psdW: 100, psdH: 50 };
     const add = (name: string, order: number, left: number) => {
       const id = `p${order}`;
@@ -702,7 +703,28 @@ describe("made of files", () => {
       Media.items.set(id, { ...item, psd: { ...psd, left, layerName: `Miệng/${name}`, order } });
       return Project.addLayer("image", { mediaId: id, name, start: 0, dur: 4, select: false });
     };
-    const [small, wide] = [add("Nhỏ", 1, 10), add("To", 2, 30)];
+    return [add("Nhỏ", 1, 10), add("To", 2, 30)] as const;
+  };
+
+  test("of a document begin and end at the cuts of their scene, and get longer with its parts", () => {
+    const first = Project.precompose([...mouthsOfDocument()])!;
+    const second = App.edit("Chia", () => Project.split(first, 1))!;
+    const make = () => Switch.fromPsdGroup("Bé", "Miệng")!;
+    for (const part of [first, second]) Project.withComp(part.data.compId!, make);
+    const spans = () =>
+      [first, second].map((part) =>
+        Project.getCompData(part.data.compId!)!.layers.map(({ start, dur }) => [start, dur].join("+")),
+      );
+    expect(spans()).toEqual([Array(3).fill("0+1"), Array(3).fill("1+3")]);
+    App.edit("Kéo", () => {
+      first.dur = 4;
+      Object.assign(second, { start: 0, srcOffset: 0, dur: 4 });
+    });
+    expect(spans()).toEqual([Array(3).fill("0+4"), Array(3).fill("0+4")]);
+  });
+
+  test("of a document come in the place of the single ones, wherever a moving head has taken these", () => {
+    const [small, wide] = mouthsOfDocument();
     // The character was enlarged by 2, so the pictures of both mouths are 40 pixels apart.
     Object.assign(small, { pos: [60, 40], scale: [200, 200] });
     Object.assign(wide, { pos: [100, 40], scale: [200, 200] });
