@@ -77,8 +77,7 @@ function insert(copy: Layer, original: Layer, data: CompData, whole: CompData): 
   // The user may have grouped layers from above and below. The group would then cover the restored layer.
   const group = layers[index - 1];
   const span = { from: original.start, to: Project.layerEnd(original) };
-  const covers = (below: Layer) =>
-    isSeen(below, span) && standsFor(group!, below) && !isCounterpart(group!, below);
+  const covers = (one: Layer) => isSeen(one, span) && standsFor(group!, one) && !isCounterpart(group!, one);
   const isBetween = above && group && below.some(covers);
   layers.splice(index - (isBetween ? 1 : 0), 0, copy);
 }
