@@ -70,15 +70,12 @@ function insert(copy: Layer, original: Layer, data: CompData, whole: CompData): 
   const placeUnder = (above: Layer) => layers.findLastIndex((layer) => standsFor(layer, above)) + 1;
   const position = whole.layers.indexOf(original);
   const above = whole.layers.slice(0, position).findLast(placeUnder);
-  const below = whole.layers.slice(position + 1);
-  // If it was the top layer, it stays below what the user has added on top since then.
-  const top = () => layers.findIndex((layer) => below.some((one) => standsFor(layer, one)));
-  const index = above ? placeUnder(above) : Math.max(0, top());
+  const index = above ? placeUnder(above) : 0;
   // The user may have grouped layers from above and below. The group would then cover the restored layer.
   const group = layers[index - 1];
   const span = { from: original.start, to: Project.layerEnd(original) };
   const covers = (one: Layer) => isSeen(one, span) && standsFor(group!, one) && !isCounterpart(group!, one);
-  const isBetween = above && group && below.some(covers);
+  const isBetween = group && whole.layers.slice(position + 1).some(covers);
   layers.splice(index - (isBetween ? 1 : 0), 0, copy);
 }
 

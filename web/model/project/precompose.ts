@@ -126,17 +126,6 @@ function copyFunctionFor({ comp, layers }: CompData, host: Layer): NestedLayers[
   };
 }
 
-/**
- * All layers of a cut composition (`from`) are moving into a new one. Lets the new composition get back what the cut has
- * taken, instead of the old one.
- */
-function passCutOn(from: Composition, to: Composition): void {
-  const { whole: _, ...rest } = from.cut!;
-  to.cut = from.cut!;
-  from.cut = rest;
-  to.duration = from.duration;
-}
-
 export const precomposing = {
   precompose(given: Layer[], name?: string, { pictures = false } = {}): Layer | null {
     const { project } = App;
@@ -157,7 +146,7 @@ export const precomposing = {
     });
     const inner = Project.getCompData(id) as CompData;
     carryRows(moved, comp, inner.comp);
-    if (isWholePart) passCutOn(comp, inner.comp);
+    if (isWholePart) Object.assign(inner.comp, { duration: comp.duration, cut: { ...comp.cut } });
     const before = project.layers;
     const index = before.indexOf(top);
     project.layers = project.layers.filter((layer) => !moved.includes(layer));

@@ -32,6 +32,15 @@ import { ceilToFrame, floorToFrame } from "./timing";
 import { compIn, timeInside } from "./within";
 
 /**
+ * Whether missing layers of the composition are restored from the hidden copy `whole`. If the composition was cut
+ * several times, each cut has made such a copy of what the one before had left.
+ */
+const wasCutFrom = (data: CompData | null, whole: string | undefined): boolean => {
+  const id = data?.comp.cut?.whole;
+  return Boolean(id) && (id === whole || wasCutFrom(Project.getCompData(id), whole));
+};
+
+/**
  * Extends a cut composition, so that it shows everything between the times `from` and `to` again: gives the layers that
  * the cut has shortened their old length, and restores those that it has removed. Returns true if anything has changed.
  */
@@ -55,7 +64,9 @@ function regrow(data: CompData, { from, to }: Span): boolean {
     if (grows.from && beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
   }
   Object.assign(comp.cut, grows.to && { to }, grows.from && { from });
-  if (whole) bringBack(data, whole, before, now);
+  // If the user has grouped everything in the composition, the missing layers return to the group instead.
+  const isGrouped = layers.some((layer) => wasCutFrom(compIn(layer), comp.cut!.whole));
+  if (whole && !isGrouped) bringBack(data, whole, before, now);
   if (grows.to) extendBackgrounds(data, backgrounds);
   // A hidden copy may show compositions that the user also sees elsewhere. Those compositions must not change when only
   // the hidden copy is extended.

@@ -50,18 +50,18 @@ function editCuts(parts: Part[], next: Numbers): Part[] {
   return parts.filter((one) => one !== gone);
 }
 
-/** Adds a clip on top of a random part of the scene, or deletes or shortens one that is seen in this part. */
+/** Adds a clip to a random part of the scene, right above the background, or deletes or shortens one that is seen in this part. */
 function editPart(parts: Part[], next: Numbers): void {
   const { clip: part, scene } = parts[Math.floor(next(parts.length))]!;
   const time = frameIn(next, part.start, Project.layerEnd(part) - 0.04);
   Project.withComp(part.data.compId!, () => {
-    // The background stays, because new clips are only "on top" if there is something below them.
     const seen = App.project.layers.filter((layer) => layer.name !== "nền" && isSeen(spanOf(layer), time));
     const layer = seen[Math.floor(next(seen.length * 2))];
     if (!layer) {
       const added = clip({ name: `thêm ${next(1)}`, start: time, dur: frameIn(next, 0.1, END - time) });
-      App.project.layers.unshift(...App.project.layers.splice(App.project.layers.indexOf(added), 1));
-      return void scene.unshift(spanOf(added));
+      const others = App.project.layers.filter((one) => one !== added);
+      App.project.layers = others.toSpliced(-1, 0, added);
+      return void scene.splice(-1, 0, spanOf(added));
     }
     const span = scene.find(({ name }) => name === layer.name)!;
     if (next(2) < 1 || time < layer.start + 0.1) {
