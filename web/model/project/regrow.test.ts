@@ -190,7 +190,7 @@ test("what the user deletes or adds before the end of one part doesn't prevent l
   expect(spans(host)).toContain("trời 5+5 from 0");
 });
 
-test("a clip that was cut inside the scene doesn't come back, not even a piece, after it was deleted in one part", () => {
+test("if a piece of a cut clip was deleted in one part, the next piece still returns there", () => {
   const host = nest("Cảnh", () => {
     clip({ name: "trời", dur: 10 });
     Project.split(clip({ name: "nhà", dur: 10 }), 6);
@@ -200,7 +200,7 @@ test("a clip that was cut inside the scene doesn't come back, not even a piece, 
   inside(host, () => remove("nhà"));
   dragEdges(second, 8, 10);
   dragEdges(host, 0, 8);
-  expect(spans(host)).toEqual(["trời 0+8 from 0"]);
+  expect(spans(host).sort()).toEqual(["nhà 6+4 from 6", "trời 0+8 from 0"]);
 });
 
 test("a group in one part of a cut scene ends at the cut like its layers, and grows with the part", () => {
