@@ -134,6 +134,8 @@ export const precomposing = {
     if (!top) return null;
     const isFigure = isCharacterOpen();
     const { comp } = project;
+    // If everything in a part of a cut scene is grouped, what the cut has taken will return into the group. So the times
+    // in the group must be those of the scene.
     const isWholePart = Boolean(comp.cut) && moved.length === project.layers.length && !pictures;
     const cutAsBefore = cutLike(moved);
     if (!isWholePart) makeWholeInside(moved);

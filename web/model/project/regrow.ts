@@ -106,7 +106,8 @@ export function makeWholeInside(layers: readonly Layer[]): void {
  * A new layer is going to replace the layers `old`. Returns a function that lets the new layer begin and end at the
  * same cuts through the composition as the old ones. Call it when the new layer has its full length.
  */
-export function cutLike(old: readonly Layer[], { comp } = App.project): (by: Layer) => void {
+export function cutLike(old: readonly Layer[]): (by: Layer) => void {
+  const { comp } = App.project;
   const { from, to } = limitsOf(comp);
   const isAfterStart = old.every(({ start }) => start > from - TOLERANCE);
   const isBeforeEnd = old.every((layer) => Project.layerEnd(layer) < to + TOLERANCE);
