@@ -133,6 +133,11 @@ export function bringBack(data: CompData, whole: CompData, before: Span, now: Sp
   const { layers } = data;
   const neededBefore = neededIn(whole.layers, before);
   const neededNow = neededIn(whole.layers, now);
+  // A clip may have been cut inside the composition. If the user has deleted one part of it, the other parts aren't
+  // restored either.
+  const isDeleted = (layer: Layer) =>
+    [...neededBefore].some((one) => isCounterpart(one, layer)) &&
+    !layers.some((one) => standsFor(one, layer));
   // Since this composition was cut, the user may have nested it in another one. Layers that show that outer composition
   // can't be restored here, because this composition would then contain itself.
   const isAround = (layer: Layer) => Project.compUses(hostedComp(layer) ?? "", data.comp.id);
@@ -146,7 +151,7 @@ export function bringBack(data: CompData, whole: CompData, before: Span, now: Sp
     restoreTimes(restored, layer);
     return restored.dur < TOLERANCE;
   };
-  const isMissing = (layer: Layer) => neededNow.has(layer) && !neededBefore.has(layer);
+  const isMissing = (layer: Layer) => neededNow.has(layer) && !neededBefore.has(layer) && !isDeleted(layer);
   const originals = whole.layers.filter(
     (layer) => isMissing(layer) && !isAround(layer) && !isReplaced(layer),
   );

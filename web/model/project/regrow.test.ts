@@ -190,7 +190,7 @@ test("what the user deletes or adds before the end of one part doesn't prevent l
   expect(spans(host)).toContain("trời 5+5 from 0");
 });
 
-test("if a piece of a cut clip was deleted in one part, the next piece still returns there", () => {
+test("a clip that was cut inside the scene doesn't come back, not even a piece, after it was deleted in one part", () => {
   const host = nest("Cảnh", () => {
     clip({ name: "trời", dur: 10 });
     Project.split(clip({ name: "nhà", dur: 10 }), 6);
@@ -200,7 +200,7 @@ test("if a piece of a cut clip was deleted in one part, the next piece still ret
   inside(host, () => remove("nhà"));
   dragEdges(second, 8, 10);
   dragEdges(host, 0, 8);
-  expect(spans(host).sort()).toEqual(["nhà 6+4 from 6", "trời 0+8 from 0"]);
+  expect(spans(host)).toEqual(["trời 0+8 from 0"]);
 });
 
 test("a group in one part of a cut scene ends at the cut like its layers, and grows with the part", () => {
@@ -242,6 +242,22 @@ test.each<[string, string, string]>([
       .join(" ");
   expect(namesIn(host)).toBe(expected);
   expect(spans(host)).toContain("Nhóm 0+10 from 0");
+});
+
+test("what the cut has taken returns to the scene if a group of everything was dissolved, or if another part is shown in it", () => {
+  const [host, second] = cutScene();
+  const names = (clip: Layer) => spans(clip).map((span) => span.split(" ")[0]);
+  const before = names(second);
+  inside(host, () => {
+    const group = Project.precompose([...App.project.layers], "Nhóm")!;
+    const { layers } = compOf(group);
+    App.project.layers.push(...layers.splice(0));
+  });
+  inside(second, () => clip({ type: "comp", name: "nhớ", start: 5, dur: 3, data: { ...host.data } }));
+  dragEdges(host, 0, 9);
+  expect(names(host)).toEqual(expect.arrayContaining(before));
+  dragEdges(second, 1, 10);
+  expect(names(second)).toEqual(expect.arrayContaining([...before, "gà"]));
 });
 
 test("what is grouped in one part lasts as long as before the cut, and the other part stays as it was", () => {

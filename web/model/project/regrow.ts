@@ -21,6 +21,7 @@ import {
   endsAtCut,
   growEnd,
   growStart,
+  isSeen,
   limitsOf,
   makeWhole,
   type Span,
@@ -39,6 +40,19 @@ const wasCutFrom = (data: CompData | null, whole: string | undefined): boolean =
   const id = data?.comp.cut?.whole;
   return Boolean(id) && (id === whole || wasCutFrom(Project.getCompData(id), whole));
 };
+
+/**
+ * If the user has grouped everything in a cut composition, its missing layers return to this group. Returns the clips that
+ * show the group. Other clips may show parts of the same scene too, but not at the scene's own times.
+ */
+function groupsOfAll({ comp, layers }: CompData): Layer[] {
+  const isAtOwnTime = (layer: Layer) => Math.abs(timeInside([layer], layer.start) - layer.start) < TOLERANCE;
+  const groups = layers.filter((layer) => wasCutFrom(compIn(layer), comp.cut?.whole) && isAtOwnTime(layer));
+  const isEmpty = (group: Layer) => !compIn(group)!.layers.length;
+  // The user has dissolved these groups, so nothing must return to them.
+  for (const group of groups.filter(isEmpty)) delete compIn(group)!.comp.cut;
+  return groups.filter((group) => !isEmpty(group));
+}
 
 /**
  * Extends a cut composition, so that it shows everything between the times `from` and `to` again: gives the layers that
@@ -64,9 +78,10 @@ function regrow(data: CompData, { from, to }: Span): boolean {
     if (grows.from && beginsAtCut(layer, comp)) growStart(layer, comp.fps, from);
   }
   Object.assign(comp.cut, grows.to && { to }, grows.from && { from });
-  // If the user has grouped everything in the composition, the missing layers return to the group instead.
-  const isGrouped = layers.some((layer) => wasCutFrom(compIn(layer), comp.cut!.whole));
-  if (whole && !isGrouped) bringBack(data, whole, before, now);
+  const isInAddedTime = (layer: Layer) =>
+    (grows.from && isSeen(layer, { from: now.from, to: before.from })) ||
+    (grows.to && isSeen(layer, { from: before.to, to: now.to }));
+  if (whole && !groupsOfAll(data).some(isInAddedTime)) bringBack(data, whole, before, now);
   if (grows.to) extendBackgrounds(data, backgrounds);
   // A hidden copy may show compositions that the user also sees elsewhere. Those compositions must not change when only
   // the hidden copy is extended.
