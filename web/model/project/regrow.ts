@@ -45,13 +45,17 @@ const wasCutFrom = (data: CompData | null, whole: string | undefined): boolean =
  * If the user has grouped everything in a cut composition, its missing layers return to this group. Returns the clips that
  * show the group. Other clips may show parts of the same scene too, but not at the scene's own times.
  */
-function groupsOfAll({ comp, layers }: CompData): Layer[] {
-  const isAtOwnTime = (layer: Layer) => Math.abs(timeInside([layer], layer.start) - layer.start) < TOLERANCE;
-  const groups = layers.filter((layer) => wasCutFrom(compIn(layer), comp.cut?.whole) && isAtOwnTime(layer));
-  const isEmpty = (group: Layer) => !compIn(group)!.layers.length;
-  // The user has dissolved these groups, so nothing must return to them.
-  for (const group of groups.filter(isEmpty)) delete compIn(group)!.comp.cut;
-  return groups.filter((group) => !isEmpty(group));
+const groupsOfAll = ({ comp, layers }: CompData): Layer[] =>
+  layers.filter(
+    (layer) =>
+      wasCutFrom(compIn(layer), comp.cut?.whole) &&
+      Math.abs(timeInside([layer], layer.start) - layer.start) < TOLERANCE,
+  );
+
+/** If the user has taken everything out of such a group again, nothing must return to it. */
+function forgetDissolvedGroups(data: CompData): void {
+  const groups = groupsOfAll(data).flatMap((layer) => compIn(layer) ?? []);
+  for (const { comp, layers } of groups) if (!layers.length) delete comp.cut;
 }
 
 /**
@@ -68,6 +72,7 @@ function regrow(data: CompData, { from, to }: Span): boolean {
   const grows = { from: now.from < before.from, to: now.to > before.to };
   if (!comp.cut || (!grows.from && !grows.to)) return false;
   willChangeHidden(data);
+  forgetDissolvedGroups(data);
   // Removed layers are restored from `whole`, a hidden copy from before the cut. If the composition was cut several
   // times, this copy was cut too, so extend it first.
   const whole = Project.getCompData(comp.cut.whole);
