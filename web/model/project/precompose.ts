@@ -11,7 +11,7 @@ import { durationBeforeCut } from "./cut-comps";
 import { isCharacterOpen } from "./figure-parts";
 import { changedStructure } from "./layers";
 import { leaveCarriers, rememberPlaces } from "./leaving";
-import { cutLike, makeWholeInside } from "./regrow";
+import { cutLike, groupsOfAll, makeWholeInside } from "./regrow";
 import { offsetAt } from "./timing";
 
 const MIN_DURATION = 0.5;
@@ -126,6 +126,16 @@ function copyFunctionFor({ comp, layers }: CompData, host: Layer): NestedLayers[
   };
 }
 
+/**
+ * Whether the layers are everything that a part of a cut scene contains. What the cut has taken then returns into their
+ * new composition, so this must have the same times as the scene. A single layer, such as a photo, doesn't count.
+ */
+function isEverything(moved: readonly Layer[]): boolean {
+  const { comp, layers } = App.project;
+  const isScene = moved.length > 1 || groupsOfAll({ comp, layers }).length > 0;
+  return Boolean(comp.cut) && moved.length === layers.length && isScene;
+}
+
 export const precomposing = {
   precompose(given: Layer[], name?: string, { pictures = false } = {}): Layer | null {
     const { project } = App;
@@ -134,9 +144,7 @@ export const precomposing = {
     if (!top) return null;
     const isFigure = isCharacterOpen();
     const { comp } = project;
-    // If everything in a part of a cut scene is grouped, what the cut has taken will return into the group. So the times
-    // in the group must be those of the scene.
-    const isWholePart = Boolean(comp.cut) && moved.length === project.layers.length && !pictures;
+    const isWholePart = !pictures && isEverything(moved);
     const cutAsBefore = cutLike(moved);
     if (!isWholePart) makeWholeInside(moved);
     cutLinks(new Set(moved));

@@ -213,10 +213,12 @@ test("a group in one part of a cut scene ends at the cut like its layers, and gr
   expect(group()).toBe("Nhóm 0+6 from 0");
 });
 
+// A group is written as its length and, in brackets, its layers.
 test.each<[string, string, string]>([
-  ["above a group that would cover it", "mây chữ người ngày", "mây chữ Nhóm(người ngày)"],
-  ["below a group with the background before it", "mây người đêm ngày", "mây Nhóm(người ngày) đêm"],
-  ["in a group of everything that the part contained", "chữ người đêm ngày", "Nhóm(chữ người đêm ngày)"],
+  ["above a group that would cover it", "mây chữ người ngày", "mây chữ 10 s(người ngày)"],
+  ["below a group with the background before it", "mây người đêm ngày", "mây 10 s(người ngày) đêm"],
+  ["beside a group of a single layer", "đêm ngày", "đêm 6 s(ngày)"],
+  ["in a group of everything that the part contained", "chữ người đêm ngày", "10 s(chữ người đêm ngày)"],
 ])("what the cut has taken returns %s", (_, scene, expected) => {
   const times: Record<string, Partial<Layer>> = {
     chữ: { start: 5, dur: 5 },
@@ -238,10 +240,9 @@ test.each<[string, string, string]>([
   dragEdges(host, 0, 10);
   const namesIn = (clip: Layer): string =>
     compOf(clip)
-      .layers.map((layer) => (layer.type === "comp" ? `${layer.name}(${namesIn(layer)})` : layer.name))
+      .layers.map((layer) => (layer.type === "comp" ? `${layer.dur} s(${namesIn(layer)})` : layer.name))
       .join(" ");
   expect(namesIn(host)).toBe(expected);
-  expect(spans(host)).toContain("Nhóm 0+10 from 0");
 });
 
 test("what the cut has taken returns to the scene if a group of everything was dissolved, or if another part is shown in it", () => {

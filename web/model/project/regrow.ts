@@ -45,7 +45,7 @@ const wasCutFrom = (data: CompData | null, whole: string | undefined): boolean =
  * If the user has grouped everything in a cut composition, its missing layers return to this group. Returns the clips that
  * show the group. Other clips may show parts of the same scene too, but not at the scene's own times.
  */
-const groupsOfAll = ({ comp, layers }: CompData): Layer[] =>
+export const groupsOfAll = ({ comp, layers }: Pick<CompData, "comp" | "layers">): Layer[] =>
   layers.filter(
     (layer) =>
       wasCutFrom(compIn(layer), comp.cut?.whole) &&
