@@ -6,7 +6,7 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
-import { isCounterpart, piecesOf } from "../pieces";
+import { isCounterpart, originOf, piecesOf } from "../pieces";
 import type { RefMaps } from "../refs";
 import { Tracks } from "../tracks/api";
 import { Project } from "./api";
@@ -16,14 +16,18 @@ import { compsWithin, hostedComp } from "./nesting";
 import { compIn } from "./within";
 
 /**
- * Several copies of a cut composition exist, and `original` is a layer in another copy than `layer`. Whether both are
- * the same layer, or `layer` shows a nested composition into which the user has moved that layer.
+ * Several copies of a cut composition exist, and `originals` are layers in another copy than `layer`. Whether `layer` is
+ * the same as one of them, or shows a nested composition into which the user has moved one.
  */
-const standsFor = (layer: Layer, original: Layer): boolean =>
-  isCounterpart(layer, original) ||
-  [...compsWithin([hostedComp(layer) ?? ""])].some((id) =>
-    Project.getCompData(id)?.layers.some((inside) => isCounterpart(inside, original)),
+function standsForAny(layer: Layer, originals: readonly Layer[]): boolean {
+  const origins = new Set(originals.map(originOf));
+  const inside = [...compsWithin([hostedComp(layer) ?? ""])].flatMap(
+    (id) => Project.getCompData(id)?.layers ?? [],
   );
+  return [layer, ...inside].some((one) => origins.has(originOf(one)));
+}
+
+const standsFor = (layer: Layer, original: Layer): boolean => standsForAny(layer, [original]);
 
 export const isHidden = (id: string | null): boolean => Boolean(Project.getCompData(id)?.comp.hidden);
 
@@ -60,17 +64,16 @@ function chooseRow(copy: Layer, { row }: Layer, { comp, layers }: CompData, whol
 }
 
 /**
- * Inserts `copy`, a restored layer, on its old timeline row. If this row is gone, the copy is inserted below the layer
- * that was above it in `whole`, the composition before the cut.
+ * Inserts `copy`, a restored layer, on its old timeline row. If this row is gone, the copy is inserted below all layers
+ * that were above it in `whole`, the composition before the cut.
  */
 function insert(copy: Layer, original: Layer, data: CompData, whole: CompData): void {
   const { layers } = data;
   const chosen = chooseRow(copy, original, data, whole);
   if (chosen >= 0) return void layers.splice(chosen, 0, copy);
-  const placeUnder = (above: Layer) => layers.findLastIndex((layer) => standsFor(layer, above)) + 1;
   const position = whole.layers.indexOf(original);
-  const above = whole.layers.slice(0, position).findLast(placeUnder);
-  const index = above ? placeUnder(above) : 0;
+  const above = whole.layers.slice(0, position);
+  const index = layers.findLastIndex((layer) => standsForAny(layer, above)) + 1;
   // The user may have grouped layers from above and below. The group would then cover the restored layer.
   const group = layers[index - 1];
   const span = { from: original.start, to: Project.layerEnd(original) };

@@ -217,6 +217,7 @@ test("a group in one part of a cut scene ends at the cut like its layers, and gr
 test.each<[string, string, string]>([
   ["above a group that would cover it", "mây chữ người ngày", "mây chữ 10 s(người ngày)"],
   ["below a group with the background before it", "mây người đêm ngày", "mây 10 s(người ngày) đêm"],
+  ["below everything that was above it", "người mây ngày đêm", "10 s(người ngày) mây đêm"],
   ["beside a group of a single layer", "đêm ngày", "đêm 6 s(ngày)"],
   ["in a group of everything that the part contained", "chữ người đêm ngày", "10 s(chữ người đêm ngày)"],
 ])("what the cut has taken returns %s", (_, scene, expected) => {
