@@ -15,19 +15,19 @@ import { rememberPlaces } from "./leaving";
 import { compsWithin, hostedComp } from "./nesting";
 import { compIn } from "./within";
 
-/**
- * Several copies of a cut composition exist, and `originals` are layers in another copy than `layer`. Whether `layer` is
- * the same as one of them, or shows a nested composition into which the user has moved one.
- */
-function standsForAny(layer: Layer, originals: readonly Layer[]): boolean {
-  const origins = new Set(originals.map(originOf));
+/** Returns the origins of the layer and of all layers in the nested compositions that it shows. */
+function originsIn(layer: Layer): string[] {
   const inside = [...compsWithin([hostedComp(layer) ?? ""])].flatMap(
     (id) => Project.getCompData(id)?.layers ?? [],
   );
-  return [layer, ...inside].some((one) => origins.has(originOf(one)));
+  return [layer, ...inside].map(originOf);
 }
 
-const standsFor = (layer: Layer, original: Layer): boolean => standsForAny(layer, [original]);
+/**
+ * Several copies of a cut composition exist, and `original` is a layer in another copy than `layer`. Whether both are
+ * the same layer, or `layer` shows a nested composition into which the user has moved that layer.
+ */
+const standsFor = (layer: Layer, original: Layer): boolean => originsIn(layer).includes(originOf(original));
 
 export const isHidden = (id: string | null): boolean => Boolean(Project.getCompData(id)?.comp.hidden);
 
@@ -63,23 +63,45 @@ function chooseRow(copy: Layer, { row }: Layer, { comp, layers }: CompData, whol
   return beside ? layers.indexOf(beside) : -1;
 }
 
+/** The weight of a wrong order of two layers that are never seen together. It only decides between equal places. */
+const UNSEEN_ORDER = 1e-4;
+
 /**
- * Inserts `copy`, a restored layer, on its old timeline row. If this row is gone, the copy is inserted below all layers
- * that were above it in `whole`, the composition before the cut.
+ * Returns the index at which `copy`, a restored layer, lies above and below the same layers as `original` in `whole`, the
+ * composition before the cut. The user may have changed the order or grouped layers. Then as few layers as possible are
+ * on the wrong side.
  */
-function insert(copy: Layer, original: Layer, data: CompData, whole: CompData): void {
-  const { layers } = data;
-  const chosen = chooseRow(copy, original, data, whole);
-  if (chosen >= 0) return void layers.splice(chosen, 0, copy);
+function placeOf(copy: Layer, original: Layer, layers: readonly Layer[], whole: CompData): number {
   const position = whole.layers.indexOf(original);
-  const above = whole.layers.slice(0, position);
-  const index = layers.findLastIndex((layer) => standsForAny(layer, above)) + 1;
-  // The user may have grouped layers from above and below. The group would then cover the restored layer.
-  const group = layers[index - 1];
   const span = { from: original.start, to: Project.layerEnd(original) };
-  const covers = (one: Layer) => isSeen(one, span) && standsFor(group!, one) && !isCounterpart(group!, one);
-  const isBetween = group && whole.layers.slice(position + 1).some(covers);
-  layers.splice(index - (isBetween ? 1 : 0), 0, copy);
+  const originsOf = (all: readonly Layer[]) => new Set(all.map(originOf));
+  const isNear = (layer: Layer) => isSeen(layer, span);
+  const [above, below] = [whole.layers.slice(0, position), whole.layers.slice(position + 1)];
+  const seen = { above: originsOf(above.filter(isNear)), below: originsOf(below.filter(isNear)) };
+  const all = { above: originsOf(above), below: originsOf(below) };
+  const weight = (layer: Layer, side: "above" | "below") => {
+    const origins = originsIn(layer);
+    if (
+      isSeen(layer, { from: copy.start, to: Project.layerEnd(copy) }) &&
+      origins.some((one) => seen[side].has(one))
+    )
+      return 1;
+    return origins.some((one) => all[side].has(one)) ? UNSEEN_ORDER : 0;
+  };
+  let best = { index: 0, cost: 0 };
+  let cost = 0;
+  for (const [i, layer] of layers.entries()) {
+    // Below this layer, the copy is right about what was above it, and wrong about what was below it.
+    cost += weight(layer, "below") - weight(layer, "above");
+    if (cost < best.cost - UNSEEN_ORDER / 2) best = { index: i + 1, cost };
+  }
+  return best.index;
+}
+
+/** Inserts `copy`, a restored layer, on its old timeline row, or in its old place if this row is gone. */
+function insert(copy: Layer, original: Layer, data: CompData, whole: CompData): void {
+  const chosen = chooseRow(copy, original, data, whole);
+  data.layers.splice(chosen < 0 ? placeOf(copy, original, data.layers, whole) : chosen, 0, copy);
 }
 
 /**

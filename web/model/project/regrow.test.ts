@@ -246,6 +246,24 @@ test.each<[string, string, string]>([
   expect(namesIn(host)).toBe(expected);
 });
 
+test("a restored layer stays above a shadow that was made from a copy of what lies above it", () => {
+  const host = nest("Cảnh", () => {
+    clip({ name: "người", dur: 10 });
+    clip({ name: "cây", start: 6, dur: 4 });
+    for (const name of ["nhà", "trời"]) clip({ name, dur: 10 });
+  });
+  App.Tracks.normalizeAll();
+  App.edit("Chia", () => Project.split(host, 4));
+  inside(host, () => {
+    const figure = Project.precompose(App.project.layers.slice(0, 1), "Nhóm")!;
+    const shadow = Project.duplicate(figure);
+    const others = App.project.layers.filter((layer) => layer !== shadow);
+    App.project.layers = others.toSpliced(-1, 0, Object.assign(shadow, { name: "bóng" }));
+  });
+  dragEdges(host, 0, 8);
+  expect(compOf(host).layers.map(({ name }) => name)).toEqual(["Nhóm", "cây", "nhà", "bóng", "trời"]);
+});
+
 test("what the cut has taken returns to the scene if a group of everything was dissolved, or if another part is shown in it", () => {
   const [host, second] = cutScene();
   const names = (clip: Layer) => spans(clip).map((span) => span.split(" ")[0]);
