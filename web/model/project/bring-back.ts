@@ -6,6 +6,7 @@
 import { App } from "../../core/app";
 import type { CompData, Layer } from "../../core/records";
 import { util } from "../../core/util";
+import { isVisual } from "../layer";
 import { isCounterpart, originOf, piecesOf } from "../pieces";
 import type { RefMaps } from "../refs";
 import { Tracks } from "../tracks/api";
@@ -79,13 +80,11 @@ function placeOf(copy: Layer, original: Layer, layers: readonly Layer[], whole: 
   const [above, below] = [whole.layers.slice(0, position), whole.layers.slice(position + 1)];
   const seen = { above: originsOf(above.filter(isNear)), below: originsOf(below.filter(isNear)) };
   const all = { above: originsOf(above), below: originsOf(below) };
+  const isTogether = (layer: Layer) =>
+    isVisual(layer) && isSeen(layer, { from: copy.start, to: Project.layerEnd(copy) });
   const weight = (layer: Layer, side: "above" | "below") => {
     const origins = originsIn(layer);
-    if (
-      isSeen(layer, { from: copy.start, to: Project.layerEnd(copy) }) &&
-      origins.some((one) => seen[side].has(one))
-    )
-      return 1;
+    if (isTogether(layer) && origins.some((one) => seen[side].has(one))) return 1;
     return origins.some((one) => all[side].has(one)) ? UNSEEN_ORDER : 0;
   };
   let best = { index: 0, cost: 0 };
@@ -198,7 +197,8 @@ export function bringBack(data: CompData, whole: CompData, before: Span, now: Sp
   const comp: RefMaps["comp"] = (id) => shownComp(id)?.comp.id ?? id;
   const options = { comps: hiddenCompsIn(originals), hidden: data.comp.hidden, outside: { layer, comp } };
   const copies = Project.copyLayers(originals, { piece: true, ...options });
-  for (const [i, copy] of copies.entries()) {
+  // Begins at the bottom: there, a background keeps the others from going too far down.
+  for (const [i, copy] of [...copies.entries()].reverse()) {
     const original = originals[i]!;
     // If the restored layer is a part of a cut clip, `pieceOf` connects it with the parts that are still there.
     const pieces = piecesOf(original, whole.layers);
