@@ -82,8 +82,7 @@ function placeOf(copy: Layer, original: Layer, layers: readonly Layer[], whole: 
   const all = { above: originsOf(above), below: originsOf(below) };
   const isTogether = (layer: Layer) =>
     isVisual(layer) && isSeen(layer, { from: copy.start, to: Project.layerEnd(copy) });
-  const weight = (layer: Layer, side: "above" | "below") => {
-    const origins = originsIn(layer);
+  const weight = (layer: Layer, origins: readonly string[], side: "above" | "below") => {
     if (isTogether(layer) && origins.some((one) => seen[side].has(one))) return 1;
     return origins.some((one) => all[side].has(one)) ? UNSEEN_ORDER : 0;
   };
@@ -91,7 +90,8 @@ function placeOf(copy: Layer, original: Layer, layers: readonly Layer[], whole: 
   let cost = 0;
   for (const [i, layer] of layers.entries()) {
     // Below this layer, the copy is right about what was above it, and wrong about what was below it.
-    cost += weight(layer, "below") - weight(layer, "above");
+    const origins = originsIn(layer);
+    cost += weight(layer, origins, "below") - weight(layer, origins, "above");
     if (cost < best.cost - UNSEEN_ORDER / 2) best = { index: i + 1, cost };
   }
   return best.index;
